@@ -27,10 +27,17 @@ test.each<[string, unknown]>([
 ])('%s: read and written in pieces, it stays the same', async (_, value) => {
   const json = JSON.stringify(value)
   expect([...written(value)].join('')).toBe(json)
-  for (const text of [json, JSON.stringify(value, null, 2)]) {
-    // Compared as texts, since a difference would take minutes to print.
-    expect(JSON.stringify(await parsedInPieces(text)) === json).toBe(true)
-  }
+  // Side by side, as people ask.
+  const read = await Promise.all([json, JSON.stringify(value, null, 2), json].map(parsedInPieces))
+  // Compared as texts, since a difference would take minutes to print.
+  expect(read.every(again => JSON.stringify(again) === json)).toBe(true)
+})
+
+test('each value is written in its form, in whatever piece it stands', () => {
+  const double = (value: unknown) => (typeof value === 'number' ? value * 2 : value)
+  const value = { a: 1, b: many, c: [long, 2, { d: 3 }] }
+  const whole = JSON.stringify(value, (_, part) => double(part))
+  expect([...written(value, double)].join('') === whole).toBe(true)
 })
 
 const list = JSON.stringify(many)

@@ -84,10 +84,13 @@ function* read(json: string): Generator<void, unknown> {
 
   function* text() {
     let whole = ''
-    for (expect('"'); json[at] !== '"'; at = SOME.lastIndex) {
+    for (expect('"'); json[at] !== '"'; ) {
       SOME.lastIndex = at
-      if (!SOME.test(json)) break
-      whole += JSON.parse(`"${json.slice(at, SOME.lastIndex)}"`)
+      const [some] = SOME.exec(json) ?? []
+      if (!some) break
+      whole += JSON.parse(`"${some}"`)
+      at += some.length
+      // By the time that this goes on, others may have read texts of theirs.
       yield
     }
     expect('"')
@@ -144,9 +147,12 @@ const roomAfter = (value: unknown, room: number): number => {
   return left
 }
 
-/** Writes what could be read from JSON, piece by piece. */
-export function* written(value: unknown): Generator<string, void> {
-  if (roomAfter(value, PIECE) >= 0) return yield JSON.stringify(value)
+/** Writes what could be read from JSON, piece by piece, and each value as `form` has it. */
+export function* written(given: unknown, form?: (value: unknown) => unknown): Generator<string, void> {
+  const textOf = (short: unknown, isWhole: boolean) =>
+    JSON.stringify(short, form && ((_, part) => (isWhole || part !== short ? form(part) : part)))
+  if (roomAfter(given, PIECE) >= 0) return yield textOf(given, true)
+  const value = form ? form(given) : given
   if (typeof value === 'string') {
     yield '"'
     for (let at = 0, end = 0; at < value.length; at = end) {
@@ -169,14 +175,14 @@ export function* written(value: unknown): Generator<string, void> {
     room = at < length ? roomAfter(part, room) : -1
     if (room >= 0) continue
     const some = list?.slice(first, at) ?? Object.fromEntries(keys.slice(first, at).map(key => [key, map[key]]))
-    const text = JSON.stringify(some).slice(1, -1)
+    const text = textOf(some, false).slice(1, -1)
     if (text) {
       yield before + text
       before = ','
     }
     if (at === length) break
     yield list ? before : `${before}${JSON.stringify(keys[at])}:`
-    yield* written(part)
+    yield* written(part, form)
     before = ','
     first = at + 1
     room = PIECE
@@ -185,9 +191,9 @@ export function* written(value: unknown): Generator<string, void> {
 }
 
 /** The same as bytes, for who sends them. Half of an emoji stays where a long text was cut, and many services refuse it. */
-export const writtenInPieces = async (value: unknown): Promise<Buffer[]> => {
+export const writtenInPieces = async (value: unknown, form?: (value: unknown) => unknown): Promise<Buffer[]> => {
   const pieces: Buffer[] = []
-  for (const text of written(value)) {
+  for (const text of written(value, form)) {
     const whole = text.includes('\\ud')
       ? text.replace(/\\\\|\\ud[89a-f]../g, sign => (sign === '\\\\' ? sign : '\ufffd'))
       : text

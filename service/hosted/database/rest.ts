@@ -1,11 +1,13 @@
 import { randomBytes } from 'node:crypto'
+import { isLong, rest } from '../../breath'
+import { parsedInPieces, writtenInPieces } from '../../json'
 import { answering } from '../../memory'
 import { type Parts, readNow } from './connection'
 import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
 import { keysAt } from './tree'
 import { newLane, refusalOf } from './turns'
-import { isTooMuch, parsePath, Refusal, type Value, withLists } from './value'
+import { asList, isTooMuch, parsePath, Refusal, type Value } from './value'
 
 const STATUS = {
   permission_denied: 401,
@@ -75,15 +77,16 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
       const query = queryOf(params)
       const shallow = params.get('shallow') === 'true'
       if (query && shallow) throw new Refusal('invalid', 'shallow can not be combined with a query')
-      const value = await turns.read(lane, async (): Promise<Value | null> => {
+      const found = await turns.read(lane, async (): Promise<Record<string, Value> | Buffer[]> => {
         await requests.allowRead(auth, path, records)
         const keys = shallow ? await keysAt(records, path) : []
         if (keys.length) return Object.fromEntries(keys.map(key => [key, true]))
-        return query
-          ? contentOf(await select(records, path, query))
-          : JSON.parse(Buffer.concat(await readNow(await records.find(path))).toString())
+        return query ? contentOf(await select(records, path, query)) : readNow(await records.find(path))
       })
-      return Response.json(shallow || params.get('format') === 'export' ? value : withLists(value))
+      const value = Array.isArray(found) ? await parsedInPieces(await textIn(found)) : found
+      const isPlain = shallow || params.get('format') === 'export'
+      const written = await writtenInPieces(value, isPlain ? undefined : asList)
+      return new Response(Buffer.concat(written), { headers: { 'Content-Type': 'application/json' } })
     }
 
     const body = request.method === 'DELETE' ? 'null' : await bodyOf(request, requests.longest(auth))
@@ -107,6 +110,16 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
     const headers = request.bodyUsed ? { Connection: 'close' } : undefined
     return Response.json({ error: message }, { status: STATUS[status], headers })
   }
+}
+
+/** No piece ends within a sign. */
+const textIn = async (pieces: Buffer[]) => {
+  let text = ''
+  for (const piece of pieces) {
+    text += piece.toString()
+    if (isLong()) await rest()
+  }
+  return text
 }
 
 const decoded = (path: string) => {

@@ -43,8 +43,10 @@ type Task =
 
 export type Turns = ReturnType<typeof takeTurns>
 
-/** Milliseconds that all together are served before somebody who comes meanwhile gets a turn. */
+/** Milliseconds that all together are served before they are answered, and others get their turn. */
 const ROUND = 20
+/** Names that are remembered at most. */
+const MOST_NAMES = 10_000
 
 export const refusalOf = (error: unknown): Refusal => {
   if (error instanceof Refusal) return error
@@ -80,7 +82,33 @@ export const takeTurns = (
   const ready = new Set<Lane>()
   let working: Promise<void> | null = null
 
-  /** Gives each account the same part of a round, and one to all strangers together, of whom each network has the same. */
+  /** Milliseconds for which anybody was served, and at how many of them each comes next: later by what their last turn took. */
+  let served = 0
+  const due = new Map<string, number>()
+  const dueOf = ([name]: Turn) => due.get(name) ?? 0
+
+  type Turn = [name: string, take: (end: number) => Promise<void>]
+
+  /** Lets them go on for a while, one after the other. Each has the same part of the time. */
+  const share = async (time: number, all: Turn[]) => {
+    const end = performance.now() + time
+    all.sort((a, b) => dueOf(a) - dueOf(b))
+    for (const turn of all) {
+      // Whoever took long comes when the others had as much, or have no more to do: nobody's answer waits for theirs.
+      if (turn !== all[0] && dueOf(turn) > served + time) return
+      const [name, take] = turn
+      const begin = performance.now()
+      await take(begin + time / all.length)
+      const took = performance.now() - begin
+      served += took
+      due.delete(name)
+      due.set(name, served + took)
+      if (due.size > MOST_NAMES) due.delete(due.keys().next().value!)
+      if (performance.now() > end) return
+    }
+  }
+
+  /** Gives each account a turn, and one to all strangers together, in which each network has one. */
   const inTurns = async (serve: (lanes: Lane[], goesOn: GoesOn) => Promise<void>) => {
     const groups = { accounts: new Map<string, Lane[]>(), strangers: new Map<string, Lane[]>() }
     for (const lane of ready) {
@@ -89,14 +117,11 @@ export const takeTurns = (
       if (lanes) lanes.push(lane)
       else groups[kind].set(name, [lane])
     }
-    const { accounts, strangers } = groups
-    const part = ROUND / (accounts.size + Math.min(strangers.size, 1))
-    for (const lanes of accounts.values()) await serve(lanes, newTurn(performance.now() + part))
-    const end = performance.now() + part
-    for (const lanes of strangers.values()) {
-      await serve(lanes, newTurn(performance.now() + part / strangers.size))
-      if (performance.now() > end) break
-    }
+    const turnsOf = (lanes: Map<string, Lane[]>) =>
+      [...lanes].map(([name, theirs]): Turn => [name, end => serve(theirs, newTurn(end))])
+    const all = turnsOf(groups.accounts)
+    if (groups.strangers.size) all.push(['strangers', end => share(end - performance.now(), turnsOf(groups.strangers))])
+    await share(ROUND, all)
   }
 
   /** Whoever was served stands behind the others. */

@@ -116,16 +116,8 @@ const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): 
  * are accepted and not kept.
  */
 export const received = async (input: unknown, path: Path, old: Old, now: number): Promise<Value | null> => {
-  if (input === null || input === undefined) return null
   if (path.length > DEEPEST) throw new Refusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
-  if (typeof input === 'string') {
-    if (input.length > LARGEST_LEAF / 3 && Buffer.byteLength(input) > LARGEST_LEAF)
-      throw new Refusal('too_big', 'A text can have at most 10 MB')
-    // Half an emoji, as careless shortening leaves it, would make the vendor's clients fail when they reconnect.
-    return input.replace(/\p{Surrogate}/gu, '\ufffd')
-  }
-  if (typeof input === 'boolean' || Number.isFinite(input)) return input as boolean | number
-  if (typeof input !== 'object') throw new Refusal('invalid', `${String(input)} can't be kept`)
+  if (typeof input !== 'object' || input === null) return receivedLeaf(input)
   if ('.sv' in input) return serverValue(input['.sv'], path, old, now)
   if ('.value' in input) return received(input['.value'], path, old, now)
   const parts: [string, Value][] = []
@@ -133,22 +125,44 @@ export const received = async (input: unknown, path: Path, old: Old, now: number
     if (key === '.priority') continue
     if (isLong()) await rest()
     checkKey(key)
-    const value = await received(part, [...path, key], old, now)
+    // Waiting for each of thousands of leaves would take longer than all else.
+    const isLeaf = typeof part !== 'object' && path.length < DEEPEST
+    const value = isLeaf ? receivedLeaf(part) : await received(part, [...path, key], old, now)
     if (value !== null) parts.push([key, value])
   }
   return parts.length ? Object.fromEntries(parts) : null
 }
 
-/** Maps whose keys count up from 0, at least half of them used, read as lists, as they do in the vendor's clients. */
-export const withLists = (value: Value | null): unknown => {
-  if (!isMap(value)) return value
-  const keys = Object.keys(value)
-  const parts = keys.map(key => [key, withLists(value[key]!)] as const)
-  const last = keys.every(key => /^(0|[1-9]\d*)$/.test(key)) ? Math.max(...keys.map(Number)) : Infinity
-  if (last >= 2 * keys.length) return Object.fromEntries(parts)
+const receivedLeaf = (input: unknown): Value | null => {
+  if (input === null || input === undefined) return null
+  if (typeof input === 'string') {
+    if (input.length > LARGEST_LEAF / 3 && Buffer.byteLength(input) > LARGEST_LEAF)
+      throw new Refusal('too_big', 'A text can have at most 10 MB')
+    // Half an emoji, as careless shortening leaves it, would make the vendor's clients fail when they reconnect.
+    return input.replace(/\p{Surrogate}/gu, '\ufffd')
+  }
+  if (typeof input === 'boolean' || Number.isFinite(input)) return input as boolean | number
+  throw new Refusal('invalid', `${String(input)} can't be kept`)
+}
+
+/** A map whose keys count up from 0, at least half of them used, reads as a list, as it does in the vendor's clients. */
+export const asList = (value: unknown): unknown => {
+  if (!isMap(value as Value) || Array.isArray(value)) return value
+  const parts = Object.entries(value as object)
+  const last = parts.every(([key]) => /^(0|[1-9]\d*)$/.test(key)) ? Number(parts.at(-1)?.[0]) : Number.NaN
+  if (!(last < 2 * parts.length)) return value
   const list: unknown[] = new Array(last + 1).fill(null)
   for (const [key, part] of parts) list[Number(key)] = part
   return list
+}
+
+/** The same for all maps in it. */
+export const withLists = (value: unknown): unknown => {
+  const whole = asList(value)
+  if (Array.isArray(whole)) return whole.map(withLists)
+  return isMap(whole as Value)
+    ? Object.fromEntries(Object.entries(whole as object).map(([key, part]) => [key, withLists(part)]))
+    : whole
 }
 
 const wholeNumber = (key: string) => {
