@@ -218,9 +218,26 @@ export const parsed = (text: string): unknown => {
 /** The same for a text of any length: others are served in between. */
 export const holdsMoreInPieces = (json: string, most: number): Promise<boolean> => inPieces(count(json, most))
 
+/** The text of what comes as bytes. `tooLong` fails as soon as more came than the limit. */
+export const textOf = async (bytes: AsyncIterable<Uint8Array>, limit: number, tooLong: () => never) => {
+  const decoder = new TextDecoder()
+  let text = ''
+  let size = 0
+  for await (const piece of bytes) {
+    size += piece.length
+    if (size > limit) tooLong()
+    text += decoder.decode(piece, { stream: true })
+  }
+  return text + decoder.decode()
+}
+
 /** The same as `parsed` for a text of any length. */
 export const parsedInPieces = async (text: string): Promise<unknown> =>
   text.length > PIECE ? inPieces(read(text)).catch(() => undefined) : parsed(text)
 
 /** What others answered; undefined for what is no JSON, or has values without end. */
 export const readJson = (text: string): unknown => (holdsMore(text, MOST) ? undefined : parsed(text))
+
+/** The same for an answer of any length. */
+export const readJsonInPieces = async (text: string): Promise<unknown> =>
+  (await holdsMoreInPieces(text, MOST)) ? undefined : parsedInPieces(text)

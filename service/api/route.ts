@@ -5,7 +5,7 @@ import type { Route } from '../../common/route'
 import type { Access } from '../access'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
-import { holdsMoreInPieces, parsedInPieces } from '../json'
+import { holdsMoreInPieces, parsedInPieces, textOf } from '../json'
 import { report } from '../log'
 import { answering } from '../memory'
 import type { Settings } from '../settings'
@@ -76,22 +76,10 @@ const tooLarge = (): never => {
 /** The longest conversations have a few thousand. */
 const MOST_VALUES = 500_000
 
-const readText = async (request: Request, limit: number) => {
-  if (Number(request.headers.get('content-length')) > limit) tooLarge()
-  const decoder = new TextDecoder()
-  let text = ''
-  let size = 0
-  for await (const piece of request.body ?? []) {
-    size += piece.length
-    if (size > limit) tooLarge()
-    text += decoder.decode(piece, { stream: true })
-  }
-  return text + decoder.decode()
-}
-
 const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body, limit: number) => {
+  if (Number(c.req.header('content-length')) > limit) tooLarge()
   // Not by `c.req`, which would keep it until the answer is done.
-  const text = await readText(c.req.raw, limit)
+  const text = c.req.raw.body ? await textOf(c.req.raw.body, limit, tooLarge) : ''
   if (await holdsMoreInPieces(text, MOST_VALUES)) tooLarge()
   const read = v.safeParse(body, await parsedInPieces(text), { message: unclear.message })
   if (!read.success) throw new Refusal(400, read.issues[0].message)

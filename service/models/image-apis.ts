@@ -1,8 +1,9 @@
 import { waitIn } from '../../common/complaint'
 import { Refusal } from '../api/refusal'
-import { readJson } from '../json'
+import { isLong, rest } from '../breath'
+import { readJsonInPieces } from '../json'
 import { complaintIn, refusalOf } from './complaint'
-import { readBytes } from './outside'
+import { readBytes, readText } from './outside'
 import type { UsableApi } from './registry'
 
 export interface PictureAsk {
@@ -60,7 +61,7 @@ const call = async (
     headers,
     ...patience,
   })
-  const text = (await readBytes(answer, LARGEST)).toString()
+  const text = await readText(answer, LARGEST)
   const status = answer.statusCode!
   const isGood = status >= 200 && status < 300
   const complaint = () => complaintIn(text, key)
@@ -70,11 +71,29 @@ const call = async (
 type Answer = Awaited<ReturnType<typeof call>>
 
 // biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
-const read = ({ isGood, status, text, complaint, ...refused }: Answer): any => {
+const read = async ({ isGood, status, text, complaint, ...refused }: Answer): Promise<any> => {
   if (!isGood) throw refusalOf(status, complaint(), refused)
-  const said = readJson(text)
+  const said = await readJsonInPieces(text)
   if (said === undefined) throw notAPicture()
   return said ?? {}
+}
+
+/** Characters that are read at once. */
+const SOME = 256 * 1024
+
+/** A picture that came as text, with or without breaks between its lines. */
+const fromText = async (base64: string) => {
+  const pieces: Buffer[] = []
+  let left = ''
+  for (let at = 0; at < base64.length; at += SOME) {
+    const some = left + base64.slice(at, at + SOME).replace(/\s+/g, '')
+    // Four characters make three bytes.
+    const end = some.length - (some.length % 4)
+    pieces.push(Buffer.from(some.slice(0, end), 'base64'))
+    left = some.slice(end)
+    if (isLong()) await rest()
+  }
+  return Buffer.concat([...pieces, Buffer.from(left, 'base64')])
 }
 
 /** Copies a picture from the address where its API left it, which is open to everybody for a while. */
@@ -110,8 +129,8 @@ const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, patience:
   if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.text)) {
     answer = await call(api, patience, { body: { ...ask, size: knownSize(size, exact, answer.text) } })
   }
-  const { b64_json, url } = read(answer).data?.[0] ?? {}
-  return { bytes: typeof b64_json === 'string' ? Buffer.from(b64_json, 'base64') : await download(api, patience, url) }
+  const { b64_json, url } = (await read(answer)).data?.[0] ?? {}
+  return { bytes: await (typeof b64_json === 'string' ? fromText(b64_json) : download(api, patience, url)) }
 }
 
 const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, patience: Patience): Promise<Made> => {
@@ -119,7 +138,7 @@ const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, patie
   const input = isOld ? { prompt } : { messages: [{ role: 'user', content: [{ text: prompt }] }] }
   const parameters = { size: size.join('*'), n: 1, watermark: false }
   const headers = { 'X-DashScope-Async': 'enable' }
-  const { output } = read(await call(api, patience, { headers, body: { model, input, parameters } }))
+  const { output } = await read(await call(api, patience, { headers, body: { model, input, parameters } }))
   if (typeof output?.task_id !== 'string') throw notAPicture()
   return { task: output.task_id }
 }
@@ -136,7 +155,7 @@ export const lookAtTask = async (
 ): Promise<{ bytes: Buffer } | { status: 'RUNNING' | 'FAILED' }> => {
   const address = new URL(api.provider.baseUrl)
   address.pathname = address.pathname.replace(/\/services\/.*$|\/*$/, `/tasks/${task}`)
-  const { output } = read(await call(api, patience, { address: address.href }))
+  const { output } = await read(await call(api, patience, { address: address.href }))
   if (output?.task_status !== 'SUCCEEDED') {
     return { status: ['FAILED', 'CANCELED', 'UNKNOWN'].includes(output?.task_status) ? 'FAILED' : 'RUNNING' }
   }

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { rest } from '../breath'
 import { openLines } from '../line'
 import type { Store } from '../store'
 
@@ -8,47 +9,84 @@ const KEPT = 24 * 60 * 60 * 1000
 /** Bytes that one account's pictures may take. The oldest ones make way. */
 const ROOM = 512 * 1024 * 1024
 
+/** Bytes that are written or read at once: others need the database in between. */
+const PART = 1024 * 1024
+
 export interface PictureStore {
   /** Keeps a picture, and gives the address that it has for a day. */
   keep(owner: string, type: string, bytes: Uint8Array): Promise<string>
-  find(id: string): Promise<{ type: string; bytes: ArrayBuffer; secondsLeft: number } | null>
+  find(id: string): Promise<{ type: string; secondsLeft: number; parts: AsyncIterable<Uint8Array> } | null>
 }
 
 export const PICTURES = '/pictures/'
 
 export const openPictureStore = async (store: Store): Promise<PictureStore> => {
-  await store.execute(
-    `create table if not exists pictures (
-      id text primary key, owner text not null, type text not null, made_at integer not null, bytes blob not null
-    ) strict`,
+  await store.batch(
+    [
+      // The first part of each stands here, and of an older version's all of it.
+      `create table if not exists pictures (
+        id text primary key, owner text not null, type text not null, made_at integer not null, bytes blob not null
+      ) strict`,
+      `create table if not exists picture_parts (
+        id text not null, at integer not null, bytes blob not null, primary key (id, at)
+      ) strict`,
+    ],
+    'write',
   )
-  const tidy = (owner: string) => ({
-    sql: `delete from pictures where made_at < ? or id in (
-      select id from (
-        select id, sum(length(bytes)) over (order by made_at desc, id) as together from pictures where owner = ?
-      ) where together > ?
-    )`,
-    args: [Date.now() - KEPT, owner, ROOM],
-  })
-  await store.execute(tidy(''))
+  const tidy = async (owner: string) => {
+    await store.execute({
+      sql: `delete from pictures where made_at < ? or id in (
+        select id from (
+          select id, sum(length(bytes) + (select total(length(bytes)) from picture_parts where id = pictures.id))
+            over (order by made_at desc, id) as together
+          from pictures where owner = ?
+        ) where together > ?
+      )`,
+      args: [Date.now() - KEPT, owner, ROOM],
+    })
+    const sql = `delete from picture_parts where rowid in
+      (select rowid from picture_parts where id not in (select id from pictures) limit 8)`
+    while ((await store.execute(sql)).rowsAffected) await rest()
+  }
+  await tidy('')
   const inLine = openLines()
   return {
     async keep(owner, type, bytes) {
       // Whoever knows the address sees the picture: nobody can guess it.
       const id = randomBytes(18).toString('base64url')
-      const insert = { sql: 'insert into pictures values (?, ?, ?, ?, ?)', args: [id, owner, type, Date.now(), bytes] }
-      // Large ones take a while to write, and others need the database in between.
-      await inLine(owner, () => store.batch([insert, tidy(owner)], 'write'))
+      const part = (at: number) => bytes.subarray(at, at + PART)
+      // One after the other: whoever has many waits for their own.
+      await inLine(owner, async () => {
+        const sql = 'insert into pictures values (?, ?, ?, ?, ?)'
+        await store.execute({ sql, args: [id, owner, type, Date.now(), part(0)] })
+        for (let at = PART; at < bytes.length; at += PART) {
+          await rest()
+          await store.execute({ sql: 'insert into picture_parts values (?, ?, ?)', args: [id, at, part(at)] })
+        }
+        await tidy(owner)
+      })
       return PICTURES + id
     },
     async find(id) {
-      const { rows } = await store.execute({
-        sql: 'select type, made_at, bytes from pictures where id = ?',
-        args: [id],
-      })
-      const [row] = rows as unknown as { type: string; made_at: number; bytes: ArrayBuffer }[]
+      const sql = 'select type, made_at, bytes from pictures where id = ?'
+      const [row] = (await store.execute({ sql, args: [id] })).rows as unknown as {
+        type: string
+        made_at: number
+        bytes: ArrayBuffer
+      }[]
       const left = row ? row.made_at + KEPT - Date.now() : 0
-      return left > 0 ? { type: row.type, bytes: row.bytes, secondsLeft: Math.floor(left / 1000) } : null
+      if (left <= 0) return null
+      async function* parts() {
+        let { bytes } = row!
+        for (let at = PART; ; at += PART) {
+          yield new Uint8Array(bytes)
+          const sql = 'select bytes from picture_parts where id = ? and at = ?'
+          const [next] = (await store.execute({ sql, args: [id, at] })).rows
+          if (!next) return
+          bytes = next.bytes as ArrayBuffer
+        }
+      }
+      return { type: row.type, secondsLeft: Math.floor(left / 1000), parts: parts() }
     },
   }
 }

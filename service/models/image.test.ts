@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeEach, expect, test } from 'vitest'
@@ -53,7 +54,9 @@ const see = async (address: string) => {
 }
 
 test('a picture that comes as text is handed out to whoever has its address', async () => {
-  answer = () => [200, { data: [{ b64_json: picture.toString('base64') }] }]
+  const large = Buffer.concat([picture, randomBytes(2_500_000)])
+  const lines = large.toString('base64').replace(/.{76}/g, '$&\r\n')
+  answer = () => [200, { data: [{ b64_json: lines }] }]
   const { status, body } = await ana.call('/image', { prompt: ' Um gato ', size: '1920*1080' })
   expect(status).toBe(200)
   expect(asked).toEqual([
@@ -63,12 +66,17 @@ test('a picture that comes as text is handed out to whoever has its address', as
       body: { model: 'pintor-1', prompt: 'Um gato', size: '1920x1088' },
     },
   ])
-  expect(await see(body.imageUrl)).toEqual({ status: 200, type: 'image/png', bytes: picture })
+  const { status: shown, type, bytes } = await see(body.imageUrl)
+  expect([shown, type, bytes.equals(large)]).toEqual([200, 'image/png', true])
   expect(await see(`${body.imageUrl}x`)).toMatchObject({ status: 404 })
 
   // Its day is over.
   await service.backend.store.execute('update pictures set made_at = made_at - 24 * 3600 * 1000')
   expect(await see(body.imageUrl)).toMatchObject({ status: 404 })
+  answer = () => [200, { data: [{ b64_json: picture.toString('base64') }] }]
+  expect(await see((await ana.call('/image', { prompt: 'Um gato' })).body.imageUrl)).toMatchObject({ bytes: picture })
+  const { rows } = await service.backend.store.execute('select count(*) as left from picture_parts')
+  expect(rows).toEqual([{ left: 0 }])
 })
 
 test.each([

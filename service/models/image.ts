@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import type { Hono } from 'hono'
 import { makePicture, pictureStatus } from '../../common/pictures'
 import type { Place } from '../access/usage'
@@ -99,7 +100,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
   app.get(`${PICTURES}:id`, async context => {
     const found = await pictures.find(context.req.param('id'))
     if (!found) throw new Refusal(404, 'Esta imagem não está mais guardada.')
-    return new Response(new Uint8Array(found.bytes), {
+    return new Response(Readable.toWeb(Readable.from(found.parts)) as ReadableStream, {
       headers: {
         'Content-Type': found.type,
         'Cache-Control': `private, max-age=${found.secondsLeft}, immutable`,

@@ -4,6 +4,7 @@ import * as https from 'node:https'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
 import { Readable } from 'node:stream'
 import { Refusal } from '../api/refusal'
+import { textOf } from '../json'
 import { answering } from '../memory'
 
 const ranges = (...subnets: string[]) => {
@@ -99,19 +100,23 @@ export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buff
   }
 }
 
+const tooMuch = (): never => {
+  throw new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
+}
+
 export const readBytes = async (answer: http.IncomingMessage, limit: number): Promise<Buffer> => {
   const chunks: Buffer[] = []
   let size = 0
   for await (const chunk of bodyOf(answer)) {
     size += chunk.length
-    if (size > limit) throw new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
+    if (size > limit) tooMuch()
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)
 }
 
-export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> =>
-  (await readBytes(answer, limit)).toString()
+export const readText = (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> =>
+  textOf(bodyOf(answer), limit, tooMuch)
 
 /**
  * A way to the outside that connects only to addresses of an allowed reach. They are checked after the name was resolved,
