@@ -35,3 +35,25 @@ test('a crowd out of one wide network waits for itself, and whoever is known for
   expect(done.slice(0, 6)).toEqual(['crowd', 'crowd', 'known', 'crowd', 'crowd', 'newcomer'])
   expect(done).toHaveLength(102)
 })
+
+test('whoever was refused takes no turn from the others of the widest network', async () => {
+  const queue = openQueue(10)
+  const ask = (names: [name: string, size: number][]) =>
+    queue({ isKnown: false, names: names.map(([name, size]) => ({ name, size })) }, new Error('too many'), async () => {
+      await new Promise(setImmediate)
+      return 'done'
+    }).catch(() => 'refused')
+  const crowd = Array.from({ length: 1000 }, (_, i) =>
+    ask([
+      [`${i}`, 1],
+      ['wide', 4],
+      ['widest', 16],
+    ]),
+  )
+  const phone = ask([
+    ['phone', 1],
+    ['widest', 16],
+  ])
+  expect(await phone).toBe('done')
+  await Promise.all(crowd)
+})

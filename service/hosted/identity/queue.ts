@@ -80,7 +80,11 @@ export const openQueue = (most = MOST) => {
   return async <T>({ isKnown, names }: Asker, refused: Error, work: () => Promise<T>): Promise<T> => {
     let giveBack = () => {}
     await new Promise<void>((start, fail) => {
-      giveBack = (isKnown ? known : others).join(names, { start, refuse: () => fail(refused) })
+      const refuse = () => {
+        giveBack()
+        fail(refused)
+      }
+      giveBack = (isKnown ? known : others).join(names, { start, refuse })
       if (known.waiting.length + others.waiting.length > most) (others.waiting.pop() ?? known.waiting.pop()!).refuse()
       goOn()
     })
