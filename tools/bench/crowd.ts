@@ -1,5 +1,7 @@
 import { once } from 'node:events'
-import { request } from 'node:http'
+import { createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { WebSocket } from 'ws'
 import { startService } from './service'
@@ -22,16 +24,18 @@ const speak = async (address: string, token = '') => {
   const socket = new WebSocket(`${address.replace('http', 'ws')}/.ws?v=5`)
   await once(socket, 'message')
   let request = 0
-  const ask = async (a: string, b: object) => {
-    const r = ++request
-    const frames = JSON.stringify({ t: 'd', d: { r, a, b } }).match(/.{1,16384}/gs)!
+  const say = (a: string, b: object) => {
+    const frames = JSON.stringify({ t: 'd', d: { r: ++request, a, b } }).match(/.{1,16384}/gs)!
     if (frames.length > 1) socket.send(String(frames.length))
     for (const frame of frames) socket.send(frame)
-    const mark = `"r":${r},`
+    return `"r":${request},`
+  }
+  const ask = async (a: string, b: object) => {
+    const mark = say(a, b)
     for await (const [data] of on(socket)) if (data.toString().includes(mark)) return data.toString()
   }
   if (token) await ask('auth', { cred: token })
-  return { ask, close: () => socket.terminate() }
+  return { say, ask, close: () => socket.terminate() }
 }
 
 async function* on(socket: WebSocket) {
@@ -42,6 +46,7 @@ const keys = (count: number, of: (i: number) => unknown) =>
   Object.fromEntries(Array.from({ length: count }, (_, i) => [`k${i}`, of(i)]))
 
 const SIGN_IN = '/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x'
+const SIGN_UP = '/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x'
 const JSON_BODY = { 'content-type': 'application/json' }
 
 /** Somebody out there, in one of many networks. */
@@ -55,10 +60,111 @@ const openMany = async <T>(count: number, open: (i: number) => Promise<T>) => {
   return all
 }
 
-/** What strangers do to everybody's service; each gives a function that ends it. */
-const strangers: Record<string, (url: string) => Promise<() => void>> = {
+const post = async (url: string, body: object | Buffer, token = '', headers = {}) => {
+  const answer = await fetch(url, {
+    method: 'POST',
+    headers: { ...JSON_BODY, ...headers, ...(token && { authorization: `Bearer ${token}` }) },
+    body: Buffer.isBuffer(body) ? new Uint8Array(body) : JSON.stringify(body),
+  })
+  if (!answer.ok) throw new Error(`${answer.status}`)
+  return answer
+}
+
+/** Does something again and again, until it is told to leave. Others see how it goes in between. */
+const goOn = (works: (() => Promise<unknown>)[]) => {
+  let isHere = true
+  for (const work of works)
+    void (async () => {
+      while (isHere) await work().catch(() => wait(10))
+    })()
+  return () => {
+    isHere = false
+  }
+}
+
+/** Another member, in whose name the service is asked for much. */
+const newMember = async ({ url, token }: Service) => {
+  const code = `C${Date.now()}`
+  await post(`${url}/admin/invite-create`, { code, role: 'domestic' }, token)
+  const account = { email: `${code}@exemplo.com`, password: 'uma senha boa', returnSecureToken: true }
+  const { idToken, localId } = await (await post(url + SIGN_UP, account)).json()
+  await post(`${url}/claim-invite`, { code }, idToken)
+  return { token: idToken as string, uid: localId as string }
+}
+
+/** What others do to everybody's service; each gives a function that ends it. */
+const others: Record<string, (service: Service) => Promise<() => void>> = {
   nobody: async () => () => {},
-  'strangers with 12,500 idle connections': async url => {
+  'a stranger who listens 100,000 times and keeps changing their name': async ({ url }) => {
+    const { idToken, localId } = await (await post(url + SIGN_UP, { returnSecureToken: true }, '', from(9))).json()
+    const place = `users/${localId}/profile`
+    const clients = await openMany(100, async () => {
+      const client = await speak(url, idToken)
+      for (let t = 1; t <= 1000; t++) client.say('q', { p: place, t, q: { i: '.key' }, h: '' })
+      return client
+    })
+    const leave = goOn(
+      clients.slice(0, 20).map(client => () => client.ask('p', { p: `${place}/name`, d: `${Math.random()}` })),
+    )
+    await wait(3000)
+    return () => {
+      leave()
+      for (const client of clients) client.close()
+    }
+  },
+  '500 wrong passwords a second, each from another part of one IPv6 network': async ({ url }) => {
+    let sent = 0
+    const guess = () => {
+      const headers = { ...JSON_BODY, 'x-forwarded-for': `2001:db8:7:${(++sent % 65_536).toString(16)}::1` }
+      const asked = request(url + SIGN_IN, { method: 'POST', headers, agent: false }, answer => answer.resume())
+      asked.on('error', () => {}).end(JSON.stringify({ email: `p${sent % 5000}@exemplo.com`, password: 'errada' }))
+    }
+    const timer = setInterval(() => {
+      for (let i = 0; i < 10; i++) guess()
+    }, 20)
+    await wait(3000)
+    return () => clearInterval(timer)
+  },
+  'a member whose API answers with pictures of 34 MB': async service => {
+    const picture = Buffer.alloc(34 * 1024 * 1024, 7)
+    picture.write('\x89PNG', 'latin1')
+    const said = Buffer.from(JSON.stringify({ data: [{ b64_json: picture.toString('base64') }] }))
+    const api = createServer((asked, answer) => {
+      asked.resume().once('end', () => answer.end(asked.url!.endsWith('/models') ? '{}' : said))
+    }).listen(0, '127.0.0.1')
+    await once(api, 'listening')
+    const baseUrl = `http://127.0.0.1:${(api.address() as AddressInfo).port}/v1`
+    const { token } = await newMember(service)
+    const entry = { id: 'pintor', label: 'Pintor', kind: 'image', baseUrl, models: ['p'], apiKey: 'x' }
+    await post(`${service.url}/me/llm-save`, entry, token)
+    const ask = () => post(`${service.url}/image`, { prompt: 'Um gato', provider: 'pintor' }, token)
+    const leave = goOn([ask, ask])
+    return () => {
+      leave()
+      api.close()
+    }
+  },
+  'a member who reads 20 MB of their data': async service => {
+    const { url } = service
+    const { token, uid } = await newMember(service)
+    const client = await speak(url, token)
+    for (let i = 0; i < 20; i++)
+      await client.ask('p', { p: `users/${uid}/notes/n${i}`, d: { text: 'x'.repeat(1_000_000) } })
+    client.close()
+    const read = async () => {
+      const answer = await fetch(`${url}/users/${uid}/notes.json?auth=${token}`)
+      for await (const _ of answer.body!);
+    }
+    return goOn([read, read])
+  },
+  'a member with requests of 45 MB': async service => {
+    const { token } = await newMember(service)
+    const messages = Array.from({ length: 100_000 }, () => ({ role: 'user', content: 'palavra boa '.repeat(34) }))
+    const body = Buffer.from(JSON.stringify({ provider: 'demonstration', messages }))
+    const ask = async () => (await post(`${service.url}/chat`, body, token)).text()
+    return goOn([ask, ask])
+  },
+  'strangers with 12,500 idle connections': async ({ url }) => {
     const sockets = await openMany(12_500, async i => {
       const socket = new WebSocket(`${url.replace('http', 'ws')}/.ws?v=5`, { headers: from(i % 4) })
       socket.on('error', () => {})
@@ -69,7 +175,7 @@ const strangers: Record<string, (url: string) => Promise<() => void>> = {
       for (const socket of sockets) socket.terminate()
     }
   },
-  'strangers with 1,000 requests that send nothing': async url => {
+  'strangers with 1,000 requests that send nothing': async ({ url }) => {
     const requests = await openMany(1000, async i => {
       // It is told to go on, and then doesn't.
       const headers = { ...JSON_BODY, ...from(i % 4), 'content-length': 1_000_000, expect: '100-continue' }
@@ -82,7 +188,7 @@ const strangers: Record<string, (url: string) => Promise<() => void>> = {
       for (const sent of requests) sent.destroy()
     }
   },
-  'strangers with 3,000 wrong passwords': async url => {
+  'strangers with 3,000 wrong passwords': async ({ url }) => {
     const requests = await openMany(3000, async i => {
       const sent = request(url + SIGN_IN, { method: 'POST', headers: { ...JSON_BODY, ...from(i % 30) }, agent: false })
       sent.on('error', () => {}).end(JSON.stringify({ email: `p${i % 300}@exemplo.com`, password: 'errada' }))
@@ -98,26 +204,23 @@ type Service = Awaited<ReturnType<typeof startService>>
 
 /** What a signed-in person gets done meanwhile: the longest of three times each, or that it failed. */
 const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<ReturnType<typeof speak>>) => {
-  const post = async (path: string, body: object) => {
-    const headers = { ...JSON_BODY, authorization: `Bearer ${token}` }
-    const answer = await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })
-    await answer.text()
-    if (!answer.ok) throw new Error(`${answer.status}`)
-  }
   const messages = [{ role: 'user', content: 'palavra boa '.repeat(250_000) }]
   const works = [
     async () => {
       if (!(await live.ask('p', { p: `users/${uid}/notes/a`, d: Date.now() }))) throw new Error('cut off')
     },
-    () => post('/chat', { provider: 'demonstration', messages }),
-    () => post(SIGN_IN, account),
+    async () => (await post(`${url}/chat`, { provider: 'demonstration', messages }, token)).text(),
+    async () => (await post(url + SIGN_IN, account)).text(),
   ]
   return Promise.all(
     works.map(async work => {
       let longest = 0
       for (let i = 0; i < 3; i++) {
         const start = performance.now()
-        const failed = await work().then(() => '', String)
+        const failed = await work().then(
+          () => '',
+          (error: Error) => String(error.cause ?? error),
+        )
         if (failed) return failed
         longest = Math.max(longest, performance.now() - start)
       }
@@ -126,13 +229,13 @@ const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<R
   )
 }
 
-const measureStrangers = async () => {
+const measureOthers = async () => {
   console.log(`\n| beside a person | live connection | sending 3 MB | signing in |\n| --- | ---: | ---: | ---: |`)
-  for (const [name, come] of Object.entries(strangers)) {
-    const service = await startService({ VELMORA_PROXY: '1' })
+  for (const [name, come] of Object.entries(others)) {
+    const service = await startService({ VELMORA_PROXY: '1', MODEL_PRIVATE: '1' })
     try {
       const live = await speak(service.url, service.token)
-      const leave = await come(service.url)
+      const leave = await come(service)
       console.log(`| ${name} | ${(await workBeside(service, live)).join(' | ')} |`)
       leave()
       live.close()
@@ -179,5 +282,5 @@ export default async () => {
   } finally {
     await service.stop()
   }
-  await measureStrangers()
+  await measureOthers()
 }
