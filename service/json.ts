@@ -2,8 +2,8 @@ import { inPieces, isLong, rest } from './breath'
 
 const [QUOTE, BACKSLASH, COMMA, LIST, MAP, LIST_END, MAP_END] = Buffer.from('"\\,[{]}')
 
-/** About so many characters are read or written at once. */
-const PIECE = 128 * 1024
+/** About so many characters are read or written at once. Texts of more than 128 kB take many times as long to make. */
+const PIECE = 32 * 1024
 
 /** Whether the quote that stands here is part of its text. */
 const isEscaped = (json: string, quote: number) => {
@@ -67,8 +67,14 @@ const endOfSome = (json: string, begin: number) => {
   return end
 }
 
-/** Some of a long text, with none of its signs cut in two. */
-const SOME = /(?:[^"\\]{1,1000}|\\u[\da-f]{4}|\\.){1,1000}/iy
+/** Up to where a text goes that begins here: its quote, or else the last place where none of its signs is cut in two. */
+const endOfText = (some: string) => {
+  for (let end = some.indexOf('"'); end >= 0; end = some.indexOf('"', end + 1)) if (!isEscaped(some, end)) return end
+  const slash = some.lastIndexOf('\\')
+  // The longest sign has six characters.
+  if (slash < 0 || slash <= some.length - 6) return some.length
+  return isEscaped(some, slash) ? slash + 1 : slash
+}
 
 /** Reads a long JSON text, and stops after each piece. Fails where it is none. */
 function* read(json: string): Generator<void, unknown> {
@@ -85,15 +91,14 @@ function* read(json: string): Generator<void, unknown> {
   function* text() {
     let whole = ''
     for (expect('"'); json[at] !== '"'; ) {
-      SOME.lastIndex = at
-      const [some] = SOME.exec(json) ?? []
-      if (!some) break
-      whole += JSON.parse(`"${some}"`)
-      at += some.length
-      // By the time that this goes on, others may have read texts of theirs.
+      const some = json.slice(at, at + PIECE)
+      const end = endOfText(some)
+      if (!end) throw new SyntaxError('A text has no end')
+      whole += JSON.parse(`"${some.slice(0, end)}"`)
+      at += end
       yield
     }
-    expect('"')
+    at++
     return whole
   }
 
@@ -218,15 +223,13 @@ export const parsed = (text: string): unknown => {
 /** The same for a text of any length: others are served in between. */
 export const holdsMoreInPieces = (json: string, most: number): Promise<boolean> => inPieces(count(json, most))
 
-/** The text of what comes as bytes. `tooLong` fails as soon as more came than the limit. */
-export const textOf = async (bytes: AsyncIterable<Uint8Array>, limit: number, tooLong: () => never) => {
+/** The text of what came in pieces. */
+export const textOf = async (pieces: Uint8Array[]) => {
   const decoder = new TextDecoder()
   let text = ''
-  let size = 0
-  for await (const piece of bytes) {
-    size += piece.length
-    if (size > limit) tooLong()
+  for (const piece of pieces) {
     text += decoder.decode(piece, { stream: true })
+    if (isLong()) await rest()
   }
   return text + decoder.decode()
 }

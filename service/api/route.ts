@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http'
 import type { HttpBindings } from '@hono/node-server'
 import { type Context, Hono } from 'hono'
 import * as v from 'valibot'
@@ -69,18 +70,34 @@ export type Handler<R extends Route, Person = Caller> =
     ? (input: v.InferOutput<Body>, caller: Person, context: Context) => Answer | Response | Promise<Answer | Response>
     : never
 
-const tooLarge = (): never => {
-  throw new Refusal(413, 'O pedido é grande demais.')
-}
+const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
 
 /** The longest conversations have a few thousand. */
 const MOST_VALUES = 500_000
 
+/** Takes a request as fast as it comes: who asks for it piece by piece would wait for everybody else's work in between. */
+const receive = (request: IncomingMessage, limit: number) =>
+  new Promise<Buffer[]>((done, fail) => {
+    const pieces: Buffer[] = []
+    let left = limit
+    const take = (piece: Buffer) => {
+      left -= piece.length
+      pieces.push(piece)
+      if (left >= 0) return
+      request.off('data', take)
+      fail(tooLarge())
+    }
+    if (Number(request.headers['content-length']) > limit) fail(tooLarge())
+    else request.on('data', take)
+    request.once('end', () => done(pieces))
+    request.once('close', () => fail(new Error('aborted')))
+    request.once('error', fail)
+  })
+
 const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body, limit: number) => {
-  if (Number(c.req.header('content-length')) > limit) tooLarge()
   // Not by `c.req`, which would keep it until the answer is done.
-  const text = c.req.raw.body ? await textOf(c.req.raw.body, limit, tooLarge) : ''
-  if (await holdsMoreInPieces(text, MOST_VALUES)) tooLarge()
+  const text = await textOf(await receive((c.env as HttpBindings).incoming, limit))
+  if (await holdsMoreInPieces(text, MOST_VALUES)) throw tooLarge()
   const read = v.safeParse(body, await parsedInPieces(text), { message: unclear.message })
   if (!read.success) throw new Refusal(400, read.issues[0].message)
   return read.output

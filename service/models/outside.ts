@@ -100,23 +100,22 @@ export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buff
   }
 }
 
-const tooMuch = (): never => {
-  throw new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
-}
-
-export const readBytes = async (answer: http.IncomingMessage, limit: number): Promise<Buffer> => {
-  const chunks: Buffer[] = []
+const readPieces = async (answer: http.IncomingMessage, limit: number) => {
+  const pieces: Buffer[] = []
   let size = 0
-  for await (const chunk of bodyOf(answer)) {
-    size += chunk.length
-    if (size > limit) tooMuch()
-    chunks.push(chunk)
+  for await (const piece of bodyOf(answer)) {
+    size += piece.length
+    if (size > limit) throw new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
+    pieces.push(piece)
   }
-  return Buffer.concat(chunks)
+  return pieces
 }
 
-export const readText = (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> =>
-  textOf(bodyOf(answer), limit, tooMuch)
+export const readBytes = async (answer: http.IncomingMessage, limit: number): Promise<Buffer> =>
+  Buffer.concat(await readPieces(answer, limit))
+
+export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> =>
+  textOf(await readPieces(answer, limit))
 
 /**
  * A way to the outside that connects only to addresses of an allowed reach. They are checked after the name was resolved,

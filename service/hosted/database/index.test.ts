@@ -522,7 +522,8 @@ test('refuses what is too long or no data, and drops a client that does not read
   for (let t = 1; t <= 20; t++) await ask('q', { p: '', q: { l: t, vf: 'l' }, t, h: '' })
   socket.pause()
   const closed = once(socket, 'close')
-  for (const a of ['x', 'y']) await live.update({ a: a.repeat(5_000_000) })
+  // Each time it is told something more, of all that it has to hear.
+  for (let i = 0; i < 20; i++) await live.update({ a: 'xy'[i % 2]!.repeat(5_000_000) })
   socket.resume()
   await closed
 })

@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { isLong, rest } from '../../breath'
-import { parsedInPieces, writtenInPieces } from '../../json'
+import { parsedInPieces, textOf, writtenInPieces } from '../../json'
 import { answering } from '../../memory'
 import { type Parts, readNow } from './connection'
 import { contentOf, parseQuery, select } from './query'
@@ -83,7 +82,7 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
         if (keys.length) return Object.fromEntries(keys.map(key => [key, true]))
         return query ? contentOf(await select(records, path, query)) : readNow(await records.find(path))
       })
-      const value = Array.isArray(found) ? await parsedInPieces(await textIn(found)) : found
+      const value = Array.isArray(found) ? await parsedInPieces(await textOf(found)) : found
       const isPlain = shallow || params.get('format') === 'export'
       const written = await writtenInPieces(value, isPlain ? undefined : asList)
       return new Response(Buffer.concat(written), { headers: { 'Content-Type': 'application/json' } })
@@ -110,16 +109,6 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
     const headers = request.bodyUsed ? { Connection: 'close' } : undefined
     return Response.json({ error: message }, { status: STATUS[status], headers })
   }
-}
-
-/** No piece ends within a sign. */
-const textIn = async (pieces: Buffer[]) => {
-  let text = ''
-  for (const piece of pieces) {
-    text += piece.toString()
-    if (isLong()) await rest()
-  }
-  return text
 }
 
 const decoded = (path: string) => {

@@ -207,7 +207,8 @@ export const takeTurns = (
   const wake = (lane: Lane) => {
     if (lane.held || !lane.waiting.length) return
     ready.add(lane)
-    working ??= work()
+    // It is for everybody, whoever came first.
+    working ??= answering.exit(work)
   }
 
   const say: Say = (lane, what) => {
