@@ -38,13 +38,13 @@ const knowledge = {
   inBase,
   kbActiveProjectId,
   consultarGrafoLocal,
-  /** What a deleted thread learnt goes with it, wherever it lies: its kind may have changed meanwhile. */
-  async forgetThread(thread: Thread) {
-    await stopAnalyses(thread)
+  stopAnalyses,
+  /** What a deleted thread learnt goes with it, from this device and from the service: its kind may have changed meanwhile. */
+  async forgetThread(thread: Thread, { here, there }: { here: boolean; there: boolean }) {
     const threadId = knowledgeId(thread)
     // Who has no hosted account has no base there either.
-    if (fbAuthAvailable()) forgetThere(String(threadId))
-    await knowledgeDelete([threadId])
+    if (there && fbAuthAvailable()) forgetThere(String(threadId))
+    if (here) await knowledgeDelete([threadId])
   },
   /** Everything that the account's threads learnt goes, here and at the service. Rejects unless that confirmed it. */
   async forgetThreads(threads: Thread[]) {

@@ -9,7 +9,7 @@ import { state } from '../kernel/state'
 import { fileStorage, storage } from '../kernel/storage'
 import { storageKey } from '../threads/device'
 import { forgetDraft } from '../threads/drafts'
-import { filesOnlyIn } from '../threads/files'
+import { filesOf } from '../threads/files'
 import { DEFAULT_FOLDERS, saveFolders } from '../threads/folder'
 import { allRead } from '../threads/load'
 import { stepsKey } from '../threads/steps'
@@ -86,7 +86,7 @@ export const confirmClearLocalCache = async () => {
 const eraseHere = async () => {
   await allRead()
   const { threads } = state
-  const files = new Set(threads.flatMap(thread => filesOnlyIn(thread, [])))
+  const files = new Set(threads.flatMap(filesOf))
   await services.knowledge?.forgetThreads(threads)
   for (const place of [null, ...threads.map(({ id }) => id)]) forgetDraft(place)
   await dropThreads(threads)

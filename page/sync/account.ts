@@ -4,13 +4,14 @@ import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { clockOf, same } from '../threads/changes'
+import { same } from '../threads/changes'
 import type { Folder } from '../threads/folder'
-import type { Thread } from '../threads/thread'
+import { getThreadKind, type Thread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
-import { followWipes, readDeletions, recallWipe, rememberDeletion, wipe } from './deletions'
+import { followWipes, knownOf, readDeletions, recallWipe, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
+import { threadsByName } from './incoming'
 import { isSyncable } from './outgoing'
 import { startPresence } from './presence'
 import { type Arrival, arrivalOf, send, sendAtOnce } from './sending'
@@ -30,6 +31,8 @@ declare module '../kernel/services' {
        * alone from now on. Remembered until it is confirmed.
        */
       removeThreadFromSync(thread: Thread): Promise<void>
+      /** Whether a thread that was taken away is gone everywhere, or back from the cloud; "open" until that is known. */
+      fateOf(syncId: string): 'gone' | 'back' | 'open'
       removeFolderFromSync(id: string): Promise<void>
       /** Whether the account's cloud copy can be reached now. */
       threadSyncAvailable(): boolean
@@ -136,7 +139,8 @@ const remove = async (deletion: Deletion) => {
   const uid = state.currentUser?.userId
   if (typeof uid !== 'string') return
   session?.deleting.set(deletion.id, deletion)
-  await rememberDeletion(uid, deletion)
+  // A full device may refuse it. It goes all the same, for as long as this window is there.
+  await rememberDeletion(uid, deletion).catch(error => console.warn('[Velmora sync]', error))
   if (session) void send(session)
 }
 
@@ -170,8 +174,14 @@ services.sync = {
     session?.changed.delete(thread)
     // One that was never used is taken up by nobody, and another device may hold a draft for it.
     if (!id || isVirginThread({ ...thread, id: 0 })) return
-    const messages = Object.fromEntries(thread.messages.map(message => [message.mid, clockOf(message)]))
-    await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), messages })
+    const isPrivate = getThreadKind(thread) === 'cofre'
+    await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), isPrivate, ...knownOf(thread) })
+  },
+  fateOf(syncId) {
+    if (!session?.begun || !session.online || session.fetching || session.deleting.has(syncId)) return 'open'
+    const version = session.versions.get(syncId) ?? 0
+    if (version <= 0 || version === session.useless.get(syncId)) return 'gone'
+    return threadsByName().has(syncId) ? 'back' : 'open'
   },
   removeFolderFromSync(id) {
     const seen = session?.folders.present.get(id)?.updatedTs ?? 0

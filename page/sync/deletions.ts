@@ -7,14 +7,15 @@ import { storage } from '../kernel/storage'
 import { clockOf } from '../threads/changes'
 import { forgetDraft } from '../threads/drafts'
 import { DEFAULT_FOLDERS, type Folder } from '../threads/folder'
-import type { ChatMessage } from '../threads/message'
 import { isUnwritten, storeThreads, threadGone } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { isApart, threadOf } from './incoming'
 import { toCloud } from './record'
-import type { Deletion, Session } from './session'
+import type { Deletion, Known, Session } from './session'
 
 const TOMBSTONES = { threads: 'deletedThreads', folders: 'deletedFolders' }
+/** Where it stands by thread what was known of those that were deleted, as JSON. */
+const KNOWN = 'deletedMessages'
 
 const keyOf = (account: string, { kind, id }: Deletion) => `pendrel-deletions:${account}/${kind}/${id}`
 
@@ -39,12 +40,16 @@ const settled = async (session: Session, deletion: Deletion) => {
   await storage.change([keyOf(session.uid, deletion)], ([stored]) => [isIt(stored) ? null : undefined])
 }
 
-/** Whether the cloud's copy is the one that the person deleted, as far as its messages go. */
-const isMeant = ({ id, at, messages = {} }: Deletion, tree: unknown) => {
-  const thread = threadOf(id, tree)
-  const isKnown = (message: ChatMessage) => message.greeting || messages[message.mid] >= clockOf(message)
-  return thread.updatedTs <= at && thread.messages.every(isKnown)
-}
+/** What somebody knows who has this copy of a thread, with what was taken out of it. */
+export const knownOf = ({ messages, attachments, removed = {} }: Thread): Known => ({
+  messages: { ...removed, ...Object.fromEntries(messages.map(message => [message.mid, clockOf(message)])) },
+  files: [...Object.keys(removed), ...attachments.flatMap(({ fid }) => fid ?? [])],
+})
+
+/** Whether they knew all that another copy holds. What is still being written there is nothing yet. */
+const isKnown = ({ messages, attachments }: Thread, { messages: clocks = {}, files }: Known) =>
+  messages.every(one => one.greeting || one.isStreaming || clocks[one.mid] >= clockOf(one)) &&
+  attachments.every(({ fid }) => !fid || !files || files.includes(fid))
 
 /**
  * Deletes in the cloud and tells the other devices, in one write. With a thread its version ends, which fails when
@@ -57,14 +62,18 @@ export const carryOut = async (session: Session, deletion: Deletion): Promise<vo
   const tree = kind === 'threads' && (await live.get(at(`threads/${id}`))).val()
   if (session.ended) return
   if (tree) {
-    if (!isMeant(deletion, tree)) {
-      // It is missing here now, and comes at the round's end.
+    const thread = threadOf(id, tree)
+    if (thread.updatedTs > deletion.at || !isKnown(thread, deletion)) {
+      // Where it isn't a private thread, it is missing here now, and comes at the round's end.
       await settled(session, deletion)
-      const { title } = threadOf(id, tree)
-      coopToast(t('"{titulo}" tem mensagens novas de outro aparelho e por isso não foi excluída.', { titulo: title }))
-      return
+      const text = deletion.isPrivate
+        ? 'A cópia sincronizada de "{titulo}" mudou em outro aparelho e por isso continua na sua conta.'
+        : '"{titulo}" mudou em outro aparelho e por isso não foi excluída.'
+      return coopToast(t(text, { titulo: thread.title }))
     }
     changes[`versions/${id}`] = -tree.sentTs - 1
+    // A full account may have no room for one more record, and is to be emptied all the same.
+    await live.update(at(KNOWN), { [id]: JSON.stringify(knownOf(thread)) }).catch(() => {})
   }
   try {
     await live.update(at(), changes)
@@ -99,10 +108,18 @@ export const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
   services.sync?.threadChanged(thread)
 }
 
-/**
- * Takes away threads that were deleted on another device. One that was changed here since, or holds messages that the
- * other device can't have known, goes on under another name.
- */
+/** Whether a thread that was deleted on another device was changed here since, or holds what nobody knew there. */
+const saysMore = async ({ live, at, buried }: Session, thread: Thread) => {
+  const { unsent, messages, sentTs, updatedTs, syncId } = thread
+  if (!unsent) return false
+  if (isUnwritten(thread) || updatedTs > buried.get(syncId!)!) return true
+  // What left here may have arrived without an answer, and have been read there.
+  const known = (await live.get(at(`${KNOWN}/${syncId}`))).val()
+  if (known) return !isKnown(thread, JSON.parse(known))
+  return !sentTs || messages.some(({ mid, isStreaming }) => !isStreaming && unsent.messages?.includes(mid))
+}
+
+/** Takes away threads that were deleted on another device. One that says more here goes on under another name. */
 export const buryThreads = async (session: Session) => {
   const { buried, deleting, versions, wiped } = session
   for (const thread of state.threads) {
@@ -121,14 +138,13 @@ export const buryThreads = async (session: Session) => {
   // Notes what was changed here up to now.
   await storeThreads(threads)
   for (const thread of threads) {
-    const at = buried.get(thread.syncId!)
-    // Meanwhile it may have become a Vault thread.
-    if (session.ended || !at || isApart(thread)) continue
-    const { unsent, messages, sentTs } = thread
-    const own =
-      isUnwritten(thread) || messages.some(({ mid, isStreaming }) => !isStreaming && unsent?.messages?.includes(mid))
-    if (!unsent || !(own || !sentTs || thread.updatedTs > at)) threadGone(thread)
+    const stays = await saysMore(session, thread)
+    // Meanwhile it may have become a Vault thread, or have left with another window.
+    if (session.ended || !buried.has(thread.syncId!) || isApart(thread) || !state.threads.includes(thread)) continue
+    if (!stays) threadGone(thread)
     else {
+      // Whoever deleted it has ended its public link.
+      services.publishing?.withdraw(thread)
       // An earlier one that went on may have been deleted too.
       let name = nextName(thread.syncId!)
       while (buried.has(name)) name = nextName(name)
@@ -189,6 +205,7 @@ export const wipe = async ({ live, at }: Session) => {
     versions: null,
     threads: null,
     deletedThreads: null,
+    [KNOWN]: null,
     folders: Object.fromEntries(firstFolders(wipedTs).map(folder => [folder.id, toCloud(folder)])),
     deletedFolders: null,
   }

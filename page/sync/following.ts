@@ -1,4 +1,5 @@
 import { redraw } from '../kernel/markup'
+import { clearUp } from '../threads/remains'
 import type { Thread } from '../threads/thread'
 import { buryThreads } from './deletions'
 import { isApart, takeThreads, threadsByName } from './incoming'
@@ -59,6 +60,7 @@ export const bringMissing = (session: Session): Promise<void> => {
     })
     .finally(() => {
       session.fetching = undefined
+      void clearUp()
       redraw()
     })
   return session.fetching

@@ -24,6 +24,8 @@ const oneOf = <T>(list: T[]): T | undefined => list[below(list.length)]
 
 prepare()
 
+const filesOf = ({ attachments }: Thread) => attachments.map(({ storageId }) => storageId!)
+
 const play = async (seed: number) => {
   random = seed
   const account = `ana${seed}`
@@ -31,11 +33,12 @@ const play = async (seed: number) => {
   // The first one has three windows.
   const windows: Window[] = []
   for (const browser of [browsers[0], browsers[0], ...browsers]) windows.push(await openWindow(browser, account))
-  /** Every message that somebody was shown as stored, with its time, and those that were deleted knowingly. */
+  /** Every message that somebody was shown as stored, with its time, and those that were deleted knowingly, with files. */
   const seen = new Map<string, number>()
   const deleted = new Set<string>()
   const forget = (threads: Thread[]) => {
     for (const { mid } of threads.flatMap(({ messages }) => messages)) deleted.add(mid)
+    for (const key of threads.flatMap(filesOf)) deleted.add(key)
   }
   const windowsOf = (window: Window) => windows.filter(({ browser }) => browser === window.browser)
   let step = 0
@@ -80,6 +83,12 @@ const play = async (seed: number) => {
     },
     tool: (window, thread) =>
       save(window, thread, write(window, thread, { role: 'mcp', args: { 'a.b/c': [null, {}, []], 1: 'x' } })),
+    attach(window, thread) {
+      const storageId = `${window.browser.name} ${Date.now() + window.browser.skew} ${step}`
+      window.browser.files.add(storageId)
+      thread.attachments.push({ name: storageId, type: '', fid: `fid#${step}`, storageId })
+      return save(window, thread)
+    },
     rename(window, thread) {
       thread.title = `title ${step}`
       return save(window, thread)
@@ -111,7 +120,7 @@ const play = async (seed: number) => {
       return remove(window, thread)
     },
     vault(window, thread) {
-      thread.kind = thread.kind === 'cofre' ? 'sync' : 'cofre'
+      window.setThreadKind(thread, thread.kind === 'cofre' ? 'sync' : 'cofre')
       return save(window, thread)
     },
     file(window, thread) {
@@ -193,7 +202,7 @@ const play = async (seed: number) => {
     },
   }
   const often =
-    'send send send send ask ask answer answer call call call call edit edit rename begin begin connection connection'.split(
+    'send send send send ask ask answer answer call call call call edit edit rename attach attach begin begin connection connection'.split(
       ' ',
     )
   const urn = [...Object.keys(deeds), ...Object.keys(others), ...often]
@@ -213,6 +222,18 @@ const play = async (seed: number) => {
     const erased = (await cloud.live.get(`users/${account}/wipedTs`)) as number | null
     const lost = [...seen].filter(([mid, time]) => !held.has(mid) && !deleted.has(mid) && time > (erased ?? 0))
     expect(lost).toEqual([])
+    // Files lie where they were added, for as long as a thread shows them there.
+    const wrong = () =>
+      browsers.flatMap(({ name, files }) => {
+        const shown = windows.find(({ browser }) => browser.name === name)!.state.threads.flatMap(filesOf)
+        const isLost = (key: string) => {
+          const [browser, time] = key.split(' ')
+          return browser === name && Number(time) > (erased ?? 0) && !deleted.has(key) && !files.has(key)
+        }
+        const left = [...files].filter(key => !shown.includes(key))
+        return [...shown.filter(isLost).map(key => `lost ${key}`), ...left.map(key => `left ${key}`)]
+      })
+    await vi.waitFor(() => expect(wrong()).toEqual([]), { timeout: 10_000, interval: 100 })
   }
 
   for (step = 0; step < STEPS; step++) {

@@ -37,6 +37,8 @@ export const prepare = () => {
 export interface Browser {
   name: string
   disk: Map<string, string>
+  /** The keys of the files that it keeps. */
+  files: Set<string>
   /** It does one thing after the other, as the browser's database does, each in so many milliseconds at most. */
   line: Promise<unknown>
   slowness: number
@@ -53,6 +55,7 @@ export interface Browser {
 export const newBrowser = (name: string): Browser => ({
   name,
   disk: new Map(),
+  files: new Set(),
   line: Promise.resolve(),
   slowness: 1,
   lateness: 0,
@@ -140,7 +143,11 @@ export const openWindow = async (browser: Browser, uid: string) => {
       : client.onValue(ref, then, ...rest)
 
   vi.resetModules()
-  vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed) }))
+  const fileStorage = {
+    load: async (key: string) => (browser.files.has(key) ? { id: key } : null),
+    delete: async (key: string) => void (closed || browser.files.delete(key)),
+  }
+  vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed), fileStorage }))
   vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
   vi.doMock('../kernel/clock', () => ({
@@ -159,6 +166,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const threads = await import('../threads/thread')
   const messages = await import('../threads/message')
   const { setThreadKind } = await import('../threads/kind')
+  const { takeFromCloud } = await import('../threads/remains')
   await import('./account')
 
   const signIn = async () => {
@@ -180,6 +188,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
     ...threads,
     ...messages,
     setThreadKind,
+    takeFromCloud,
     /** While they are shut, what other windows of this browser say waits. */
     ears,
     online: true,
@@ -268,7 +277,7 @@ export const begin = async (window: Window, ...others: Window[]) => {
 }
 
 export const remove = (window: Window, thread: Thread) =>
-  Promise.all([window.dropThread(thread), window.sync.removeThreadFromSync(thread)])
+  Promise.all([window.takeFromCloud(thread), window.dropThread(thread)])
 
 /** Marks a message as one that still arrives, as the page does: that is never stored. */
 export const growing = (message: ChatMessage) =>

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { giveVersions } from '../../service/hosted/versions'
+import type { Thread } from '../threads/thread'
 import {
   begin,
   growing,
@@ -642,4 +643,57 @@ test('before its kind is chosen a thread stays here, and what earlier programs s
   await settle(windows)
   expect(phone.state.threads.map(textsOf)).toEqual([['first']])
   for (const window of windows) await window.close()
+})
+
+test.each(['new', 'known'])(
+  'a thread goes for good though its last answer was never heard to arrive: %s',
+  async kind => {
+    const account = `arrived-${kind}`
+    const browser = newBrowser('phone')
+    const [desk, phone] = [await openWindow(newBrowser('desk'), account), await openWindow(browser, account)]
+    const known = kind === 'known' && (await begin(phone, desk))
+    const { update } = phone.live
+    phone.live.update = async (...change) => {
+      await update(...change)
+      return new Promise(() => {})
+    }
+    const thread = known || phone.wholeThread({ id: phone.newId(), kind: 'sync' })
+    if (!known) phone.addThread(thread)
+    await say(phone, thread, 'last')
+    await vi.waitFor(() => expect(desk.state.threads.flatMap(textsOf)).toContain('last'), 10_000)
+    await phone.close()
+    await remove(desk, desk.state.threads[0])
+    await settle([desk])
+    const again = await openWindow(browser, account)
+    await settle([desk, again])
+    expect([desk, again].flatMap(({ state }) => state.threads)).toEqual([])
+    await desk.close()
+    await again.close()
+  },
+)
+
+test('a deletion that is taken back has taken no file, though its window has closed meanwhile', async () => {
+  const browser = newBrowser('phone')
+  const [desk, phone] = [await openWindow(newBrowser('desk'), 'files'), await openWindow(browser, 'files')]
+  const give = (thread: Thread, storageId: string) => {
+    browser.files.add(storageId)
+    thread.attachments.push({ name: storageId, type: '', fid: `fid#${storageId}`, storageId })
+    return phone.saveThread(thread)
+  }
+  const [kept, gone] = [await begin(phone, desk), await begin(phone, desk)]
+  // As a private branch shows the pictures of its origin.
+  await Promise.all([give(kept, 'kept'), give(gone, 'gone'), give(gone, 'shared'), give(kept, 'shared')])
+  await settle([desk, phone])
+  phone.goOnline(false)
+  await Promise.all([remove(phone, kept), remove(phone, gone)])
+  // Longer than any window takes to hear of it.
+  await pause(1500)
+  await say(desk, desk.state.threads.find(({ syncId }) => syncId === kept.syncId)!, 'more')
+  await phone.close()
+  const again = await openWindow(browser, 'files')
+  await settle([desk, again])
+  await vi.waitFor(() => expect([...browser.files]).toEqual(['kept', 'shared']), 10_000)
+  expect(again.state.threads.map(textsOf)).toEqual([['first', 'more']])
+  await desk.close()
+  await again.close()
 })

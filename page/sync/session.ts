@@ -6,13 +6,21 @@ import { redraw } from '../kernel/markup'
 import type { Folder } from '../threads/folder'
 import type { Thread } from '../threads/thread'
 
+/** What somebody knew of a thread: with anything else in it, it is not the one that they deleted. */
+export interface Known {
+  /** With their clocks. */
+  messages?: Record<string, number>
+  /** By their ids. Absent where an older program noted it. */
+  files?: string[]
+}
+
 /** A thread or folder that the person deleted here. It is kept on the device until the cloud has confirmed it. */
-export interface Deletion {
+export interface Deletion extends Known {
   kind: 'threads' | 'folders'
   id: string
   at: number
-  /** The messages that the person knew of, with their clocks: a thread with others is not what they deleted. */
-  messages?: Record<string, number>
+  /** Only the cloud's copy was to go, or went with a private thread that had once been that copy. */
+  isPrivate?: boolean
 }
 
 /** One account's time with its cloud copy, from the sign-in to the logout. */

@@ -1,7 +1,10 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
 import { assignThreadToFolder, onAction, pinThread, removeThread, updateThread } from './actions'
 import { type Thread, wholeThread } from './thread'
+
+// There is no device.
+vi.mock('./remains')
 
 let origin: Thread
 let older: Thread

@@ -1,17 +1,15 @@
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { fileStorage } from '../kernel/storage'
 import { acharParDe, acharThreadPorCodigo } from './branch'
 import { threadCode } from './code'
 import { forgetDraft } from './drafts'
-import { filesOnlyIn } from './files'
 import { FOLDER_ICONS, type Folder, folderById, folderDisplayName, saveFolders } from './folder'
 import { allRead, bringThread } from './load'
 import { addLog } from './log'
 import { deactivate } from './open'
+import { takeFromCloud } from './remains'
 import { dropThread, saveThread } from './store'
 import { type Thread, threadById } from './thread'
 
@@ -112,19 +110,9 @@ export const archiveThread = async (id: number, archived: boolean) => {
   return thread
 }
 
-/** What goes after the thread itself: the deletion stands even if some of it fails. */
-const clearUp = async (thread: Thread, files: string[]) => {
-  const left = await Promise.allSettled([
-    services.sync?.removeThreadFromSync(thread),
-    services.knowledge?.forgetThread(thread),
-    ...files.map(key => fileStorage.delete(key)),
-  ])
-  for (const one of left) if (one.status === 'rejected') console.warn('[Velmora] Restou algo da thread:', one.reason)
-}
-
 /** Deletes a thread for good, here and in the cloud. Its private branch stays: that goes only when it is deleted itself. */
 export const removeThread = async (id: number) => {
-  // Its files go with it, unless another thread shows them.
+  // It may be a private branch, whose origin knows of it.
   await allRead()
   // Meanwhile the thread may have gone elsewhere.
   const thread = threadById(id)
@@ -135,11 +123,10 @@ export const removeThread = async (id: number) => {
     void saveThread(origin)
   }
   for (const leave of leavers) leave(thread)
-  const files = filesOnlyIn(thread, state.threads)
   forgetDraft(id)
-  const dropped = dropThread(thread)
+  const gone = [takeFromCloud(thread), dropThread(thread)]
   if (state.activeThreadId === id) deactivate()
   redraw()
-  await Promise.all([dropped, clearUp(thread, files)])
+  await Promise.all(gone)
   return thread
 }

@@ -12,8 +12,9 @@ declare module '../kernel/state' {
 accountState(() => ({ loadedFor: null }))
 
 /** Where the signed-in account keeps a document of this kind on this device. */
-export const storageKey = (base: 'pendrel-threads' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code') =>
-  `${base}:${state.currentUser?.userId ?? ''}`
+export const storageKey = (
+  base: 'pendrel-threads' | 'pendrel-remains' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code',
+) => `${base}:${state.currentUser?.userId ?? ''}`
 
 const windows = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
 

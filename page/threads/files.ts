@@ -1,16 +1,14 @@
+import { fileStorage } from '../kernel/storage'
 import type { Thread } from './thread'
 
-const keysOf = (thread: Thread) =>
-  [...thread.attachments.map(file => file.storageId), ...thread.messages.flatMap(message => message.imageRefs)].filter(
+/** Keys of the stored files that a thread shows. A private branch shows the pictures of its origin. */
+export const filesOf = ({ attachments, messages }: Thread): string[] =>
+  [...attachments.map(file => file.storageId), ...messages.flatMap(message => message.imageRefs)].filter(
     key => typeof key === 'string',
   )
 
-/**
- * Keys of the stored files that no other thread of this device shows: what may go with this one. A private branch
- * shows the pictures of its origin.
- */
-export const filesOnlyIn = (thread: Thread, threads: Thread[]): string[] => {
-  const own = new Set(keysOf(thread))
-  if (own.size) for (const other of threads) if (other !== thread) for (const key of keysOf(other)) own.delete(key)
-  return [...own]
+/** Whether the bytes of all that a thread shows lie on this device. They stay where they were added, and never travel. */
+export const holdsFiles = async (thread: Thread) => {
+  const found = await Promise.all(filesOf(thread).map(key => fileStorage.load(key).catch(() => null)))
+  return found.every(Boolean)
 }

@@ -6,8 +6,10 @@ import { accountState, state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
 import type { Provider } from '../models/settings'
 import { isWhole, type Listed } from './cards'
+import { holdsFiles } from './files'
 import { newMessage } from './message'
 import { restoreThreadMode } from './modes'
+import { takeFromCloud } from './remains'
 import { sayIn } from './say'
 import { saveThread } from './store'
 import { activeThread, getThreadKind, type Thread, type ThreadKind } from './thread'
@@ -76,19 +78,37 @@ export const synced = (one: Listed) => {
 
 export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
 
+/**
+ * Takes what the cloud has of a thread out of it, once the thread is stored as a private one, and tells the person. The cloud's
+ * copy stays where other devices need it: they work with what was said, and would drop with it the files that only they have.
+ */
+const takeBack = async (thread: Thread, stored: Promise<unknown>) => {
+  const mayGo = isUntold(thread) && (await holdsFiles(thread))
+  // Another window that hears of the removal first finds on the device that the thread stays.
+  await stored
+  if (thread.kind !== 'cofre') return
+  if (mayGo) void takeFromCloud(thread)
+  // So does what it learnt there.
+  const isThere = thread.sentTs || thread.messages.some(({ analysis }) => analysis)
+  coopToast(
+    isThere && !mayGo
+      ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
+      : nowPrivate(),
+  )
+}
+
 export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   if (kind === 'cofre') {
     services.publishing?.withdraw(thread)
     services.coop?.withdraw(thread)
+    void services.knowledge?.stopAnalyses(thread)
   }
   if (kind === 'sync' && thread.branchOf) {
     const { desc, tag } = aboutBranch()
     if (thread.desc === desc) thread.desc = ''
     thread.tags = thread.tags.filter(one => one !== tag)
   }
-  const isTakenBack = kind === 'cofre' && isUntold(thread)
-  // An analysis may be under way.
-  if (isTakenBack && thread.kind) void services.knowledge?.forgetThread(thread)
+  const isNew = !thread.kind && !thread.syncId
   thread.kind = kind
   delete thread.mcpTrusted
   // Pictures are only made in the cloud.
@@ -96,20 +116,9 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   const stored = saveThread(thread)
   applyThreadKind()
   void services.knowledge?.renderKnowledgeBasePanel()
-  if (kind === 'sync') return coopToast(t('Thread Sincronizada: usando a IA na nuvem.'))
-  if (isTakenBack) {
-    // Another window that hears of the removal first finds on the device that the thread stays.
-    void stored.then(() => {
-      if (thread.kind === 'cofre') void services.sync?.removeThreadFromSync(thread)
-    })
-  }
-  // Once something was said in it, the cloud's copy stays: other devices of the person work with it. So does what it learnt.
-  const isThere = thread.sentTs || thread.messages.some(({ analysis }) => analysis)
-  coopToast(
-    isThere && !isTakenBack
-      ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
-      : nowPrivate(),
-  )
+  if (kind === 'sync') coopToast(t('Thread Sincronizada: usando a IA na nuvem.'))
+  else if (isNew) coopToast(nowPrivate())
+  else void takeBack(thread, stored)
 }
 
 /** Whether the person's own model server answers. */

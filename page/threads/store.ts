@@ -8,6 +8,7 @@ import { hush, onNews, parsed, ready, storageKey, write } from './device'
 import { takeFolders } from './folder'
 import { becomeThread, joinThreads } from './join'
 import { type ChatMessage, storedForm } from './message'
+import { clearUp, leaveBehind } from './remains'
 import {
   firstSteps,
   furtherSteps,
@@ -284,10 +285,10 @@ const dropping = new Set<string>()
 /** So many records are removed at a time. */
 const SOME = 100
 
-/** Whether another window stored a message that this one has never shown. */
-const saysMore = (stored: Thread, { messages }: Thread) => {
-  const known = new Set(messages.map(({ mid }) => mid))
-  return stored.messages.some(({ mid }) => !known.has(mid))
+/** Whether another window stored a message or a file that this one has never shown. */
+const saysMore = (stored: Thread, { messages, attachments }: Thread) => {
+  const known = new Set([...messages.map(({ mid }) => mid), ...attachments.map(({ fid }) => fid)])
+  return stored.messages.some(({ mid }) => !known.has(mid)) || stored.attachments.some(({ fid }) => !known.has(fid))
 }
 
 /** Takes threads off this device. One in which another window has said more since stays, and comes back here. */
@@ -299,11 +300,9 @@ export const dropThreads = async (threads: Thread[]) => {
     return home ? [{ thread, home }] : []
   })
   state.threads = state.threads.filter(one => !gone.has(one))
-  for (const thread of threads) {
-    services.publishing?.withdraw(thread)
-    services.coop?.withdraw(thread)
-  }
+  for (const thread of threads) services.coop?.withdraw(thread)
   for (const { home } of left) dropping.add(home.key)
+  const noted = leaveBehind(threads)
   while (left.length) {
     const some = left.splice(0, SOME)
     const keys = some.map(({ home }) => home.key)
@@ -315,6 +314,8 @@ export const dropThreads = async (threads: Thread[]) => {
     for (const key of keys) dropping.delete(key)
     await follow({ keys })
   }
+  await noted
+  void clearUp()
 }
 
 export const dropThread = (thread: Thread) => dropThreads([thread])

@@ -1,0 +1,237 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { knowledgeStatus, uploadDocument } from '../common/knowledge'
+import { publishThread, readPublicThread } from '../common/publishing'
+import { conversation, dropFiles, newThread, openThread, replyEnds, send, toGrid } from './conversation'
+import { ana, makeAccount, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
+import { says, startScriptedApi } from './scripted-api'
+
+let velmora: Running
+let desk: Page
+let phone: Page
+let uid = ''
+let token = ''
+
+const lesson = {
+  resumo: 'Regras da piscina.',
+  nodes: [{ id: 'piscina', label: 'Piscina', type: 'conceito', summary: 'Aquecida aos sábados.' }],
+  edges: [],
+  perguntas: {},
+}
+
+/** Asks the service as one of Ana's programs does. */
+const ask = (path: string, body: object, method = 'POST') =>
+  fetch(velmora.url + path, {
+    method,
+    headers: { 'content-type': 'application/json', authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  })
+
+beforeAll(async () => {
+  const api = await startScriptedApi()
+  api.answer = asked =>
+    says(/^(Documento:|Analise o texto)/.test(asked.question) ? JSON.stringify(lesson) : 'Sim.')(asked)
+  velmora = await startVelmora({
+    VELMORA_DATA: temporaryFolder(),
+    MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
+  })
+  await makeAccount(velmora.url, ana, velmora.invite)
+  const credentials = { ...ana, returnSecureToken: true }
+  const account = await ask('/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword', credentials)
+  ;({ localId: uid, idToken: token } = await account.json())
+  const devices = await Promise.all([newDevice(), newDevice()])
+  ;[desk, phone] = await Promise.all(devices.map(device => device.newPage()))
+  await Promise.all([desk, phone].map(page => signIn(page, velmora.url, ana)))
+})
+
+/** Puts files on a device, and answers the keys of all that lie there. */
+const filesOn = (page: Page, more: string[] = []) =>
+  page.evaluate(
+    more =>
+      new Promise<string[]>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const files = opening.result.transaction('files', 'readwrite').objectStore('files')
+          for (const id of more) files.put({ id, data: new Blob([id]), meta: { name: id }, savedAt: 1 })
+          const keys = files.getAllKeys()
+          keys.onsuccess = () => done(keys.result as string[])
+          opening.result.close()
+        }
+      }),
+    more,
+  )
+
+const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true })
+const kind = (page: Page) => page.locator('.thread-kind-badge').first()
+
+const deeds = {
+  async deletes(page: Page, title: string) {
+    await card(page, title).getByRole('button', { name: 'Arquivar ou excluir' }).click()
+    await card(page, title).getByRole('button', { name: 'Excluir permanentemente' }).click()
+    await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
+  },
+  async writes(page: Page, title: string) {
+    await openThread(page, title)
+    await send(page, `${title}, ${page === desk ? 'da mesa' : 'do telefone'}`)
+    await replyEnds(page)
+    await toGrid(page)
+  },
+  async hides(page: Page, title: string) {
+    await openThread(page, title)
+    await kind(page).click()
+    await kind(page).getByText('Modo Cofre').waitFor()
+    await toGrid(page)
+  },
+}
+type Deed = keyof typeof deeds
+
+/**
+ * What is left of a thread with a file of each device, a base and a public link, by what the phone did to it without a network
+ * and what the desk did meanwhile. S: Synced, V: in the Vault, F: this device's file. Nothing depends on who was first.
+ */
+const orders: [phone: Deed, desk: Deed, onPhone: string, onDesk: string, atService: string][] = [
+  ['deletes', 'deletes', '', '', ''],
+  ['deletes', 'writes', 'S F', 'S F', 'base link'],
+  ['deletes', 'hides', '', 'V F', ''],
+  // The desk's own file and the base went with the person's word. What was written on the phone had none.
+  ['writes', 'deletes', 'S F', 'S', ''],
+  ['writes', 'writes', 'S F', 'S F', 'base link'],
+  ['writes', 'hides', 'S F', 'V F', 'base'],
+  ['hides', 'deletes', 'V F', '', ''],
+  ['hides', 'writes', 'V F', 'S F', 'base'],
+  ['hides', 'hides', 'V F', 'V F', 'base'],
+]
+
+const cases = (['phone', 'desk'] as const).flatMap((first, round) =>
+  orders.map(([onPhone, onDesk, ...left], row) => ({
+    title: `phone ${onPhone}, desk ${onDesk}, ${first} first`,
+    first,
+    onPhone,
+    onDesk,
+    left,
+    id: 1000 + 100 * round + row,
+    link: '',
+  })),
+)
+type Case = (typeof cases)[number]
+
+/** A thread that both devices have worked with for some time. */
+const begin = async (one: Case) => {
+  const { id, title } = one
+  const content = Buffer.from(`A piscina ${id} é aquecida aos sábados.`).toString('base64')
+  await (await ask(uploadDocument.path, { scope: 'thread', threadId: id, filename: 'regras.txt', content })).text()
+  const published = { threadId: `${id}`, title, desc: '', updatedAt: '', messages: [], renovar: false, token: null }
+  one.link = (await (await ask(publishThread.path, published)).json()).token
+  const now = Date.now()
+  const thread = {
+    bornId: id,
+    title,
+    kind: 'sync',
+    publicToken: one.link,
+    updatedTs: now,
+    sentTs: now,
+    messages: [{ mid: `m${id}`, role: 'user', content: 'Vamos à piscina?', ts: now }],
+    attachments: ['phone', 'desk'].map(of => ({
+      name: of,
+      type: 'image/png',
+      fid: `fid#${of}`,
+      storageId: `${of} ${id}`,
+    })),
+  }
+  await ask(`/users/${uid}.json?auth=${token}`, { [`threads/vx_${id}`]: thread, [`versions/vx_${id}`]: now }, 'PATCH')
+}
+
+const inCloud = async (text: string) =>
+  (await (await fetch(`${velmora.url}/users/${uid}/threads.json?auth=${token}`)).text()).includes(text)
+
+const leftOn = async (page: Page, { id, title }: Case, files: string[]) => {
+  const isThere = await card(page, title).count()
+  const of = page === desk ? 'desk' : 'phone'
+  const isPrivate = isThere && (await card(page, title).getByTitle('Modo Cofre').count())
+  return [isThere ? (isPrivate ? 'V' : 'S') : '', files.includes(`${of} ${id}`) ? 'F' : ''].filter(Boolean).join(' ')
+}
+
+const leftAtService = async ({ id, link }: Case) => {
+  const status = await (await ask(knowledgeStatus.path, { scope: 'thread', threadId: id })).json()
+  const { ok } = await ask(readPublicThread.path, { token: link })
+  return [status.meta?.docs.length ? 'base' : '', ok ? 'link' : ''].filter(Boolean).join(' ')
+}
+
+test('whatever two devices do to a thread, nothing goes that one of them still needs', async () => {
+  // An account has so many uploads under way at a time.
+  for (let at = 0; at < cases.length; at += 6) await Promise.all(cases.slice(at, at + 6).map(begin))
+  for (const page of [desk, phone]) {
+    await filesOn(
+      page,
+      cases.map(({ id }) => `${page === desk ? 'desk' : 'phone'} ${id}`),
+    )
+    await expect.poll(() => page.getByRole('article').count()).toBe(cases.length)
+  }
+  const act = async (page: Page, some: Case[]) => {
+    for (const one of some) await deeds[page === desk ? one.onDesk : one.onPhone](page, one.title)
+  }
+  await phone.context().setOffline(true)
+  await act(
+    phone,
+    cases.filter(({ first }) => first === 'phone'),
+  )
+  await act(desk, cases)
+  await act(
+    phone,
+    cases.filter(({ first }) => first === 'desk'),
+  )
+  await phone.context().setOffline(false)
+
+  const left = async () => {
+    const [there, here] = [await filesOn(phone), await filesOn(desk)]
+    const tell = async (one: Case) => {
+      const found = [await leftOn(phone, one, there), await leftOn(desk, one, here), await leftAtService(one)]
+      return [one.title, found]
+    }
+    return Object.fromEntries(await Promise.all(cases.map(tell)))
+  }
+  const wanted = Object.fromEntries(cases.map(({ title, left }) => [title, left]))
+  await vi.waitFor(async () => expect(await left()).toEqual(wanted), { timeout: 30_000, interval: 500 })
+
+  // Where both go on with it, both read the same.
+  for (const { title, left } of cases.filter(({ left: [a, b] }) => a[0] === 'S' && b[0] === 'S')) {
+    const said = await Promise.all(
+      [phone, desk].map(async page => {
+        await openThread(page, title)
+        return conversation(page).innerText()
+      }),
+    )
+    expect(said[0], left.join()).toBe(said[1])
+  }
+  await Promise.all([phone, desk].map(toGrid))
+  expect(await left()).toEqual(wanted)
+})
+
+test('a thread that becomes private at one device stays where its files lie, until it becomes so there too', async () => {
+  await newThread(phone, 'Fotos')
+  await dropFiles(conversation(phone), [{ name: 'foto.txt', bytes: Buffer.from('Uma praia') }])
+  await phone.getByRole('listitem').filter({ hasText: 'foto.txt' }).getByText('palavras').waitFor()
+  await toGrid(phone)
+  await deeds.hides(desk, 'Fotos')
+  await desk.getByText('O que já foi sincronizado continua na sua conta').waitFor()
+  const isKept = async () => (await filesOn(phone)).some(key => key.endsWith('foto.txt'))
+  await deeds.hides(phone, 'Fotos')
+  await expect.poll(() => inCloud('Uma praia')).toBe(false)
+  for (const page of [desk, phone]) expect(await card(page, 'Fotos').count()).toBe(1)
+  expect(await isKept()).toBe(true)
+})
+
+test('whoever deletes a private thread learns that its synced copy goes on', async () => {
+  await newThread(phone, 'Diário')
+  await send(phone, 'Choveu?')
+  await replyEnds(phone)
+  await toGrid(phone)
+  await card(desk, 'Diário').waitFor()
+  await deeds.hides(phone, 'Diário')
+  await deeds.writes(desk, 'Diário')
+  await expect.poll(() => inCloud('Diário, da mesa')).toBe(true)
+  await deeds.deletes(phone, 'Diário')
+  await phone.getByText('A cópia sincronizada de "Diário" mudou em outro aparelho').waitFor()
+  await openThread(phone, 'Diário')
+  await conversation(phone).getByText('Diário, da mesa').waitFor()
+})
