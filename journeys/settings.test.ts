@@ -1,15 +1,19 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { ana, enter, newDevice, newStory, signIn, startVelmora, temporaryFolder } from './kit'
+import { ana, enter, newDevice, newStory, type Running, signIn, startVelmora, temporaryFolder } from './kit'
 
 const test = newStory()
 
+const folder = temporaryFolder()
+let velmora: Running
 let home: BrowserContext
 let desk: Page
 let phone: Page
 
 beforeAll(async () => {
-  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  velmora = await startVelmora({ VELMORA_DATA: folder })
   home = await newDevice()
   desk = await home.newPage()
   await enter(desk, velmora.url, ana, velmora.invite)
@@ -145,4 +149,6 @@ test('erasing everything: not without the cloud, not by a slip, and never a Vaul
   await card(phone, 'Contas do celular').waitFor()
   await desk.reload()
   await desk.getByRole('button', { name: 'Criar minha primeira thread' }).waitFor()
+  await velmora.stop()
+  expect(readFileSync(join(folder, 'velmora.db')).includes('Receitas')).toBe(false)
 })

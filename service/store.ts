@@ -12,6 +12,9 @@ import { SetupError } from './settings'
  */
 export type Store = Client
 
+/** How long a write waits for another program that has the file in use, in ms. */
+const PATIENCE = 5000
+
 /** `user_version` of a database that was closed in order. While one is open, it is another: so it is in copies made then. */
 const SOUND = 1
 
@@ -32,6 +35,19 @@ const check = async (store: Store, file: string) => {
   await store.execute('pragma user_version = 0')
   // Into the file itself: a copy may lack what still lies beside it.
   await store.execute('pragma wal_checkpoint(truncate)')
+}
+
+/**
+ * What was deleted still stands in the log beside the database's file, until all of that is in the file. Whoever copies the
+ * database just now is not waited for, since everybody else would be.
+ */
+export const emptyLog = async (store: Store) => {
+  if (store.protocol !== 'file') return
+  try {
+    await store.executeMultiple('pragma busy_timeout = 0; pragma wal_checkpoint(truncate)')
+  } finally {
+    await store.execute(`pragma busy_timeout = ${PATIENCE}`)
+  }
 }
 
 /** Closes a database in a file, after the last write. All of it is then in that file, whoever copies nothing else. */
@@ -60,9 +76,11 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
   const file = join(dataFolder, 'velmora.db')
   try {
     // One connection, since the settings below hold for one only.
-    const store = createClient({ url: `file:${file}`, intMode: 'number', concurrency: 1, timeout: 5000 })
+    const store = createClient({ url: `file:${file}`, intMode: 'number', concurrency: 1, timeout: PATIENCE })
     await store.execute('pragma journal_mode = wal')
     await store.execute('pragma synchronous = full')
+    // Nothing that people delete stands in its free pages.
+    await store.execute('pragma secure_delete = on')
     await store.batch([], 'write')
     await check(store, file)
     return store

@@ -1,8 +1,10 @@
 import { dayOf } from './access/usage'
 import type { Backend } from './api/route'
 import { report } from './log'
+import { emptyLog } from './store'
 
-const HOUR = 3_600_000
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 /** Days of use that people see, and one in which the last answers are still counted right. */
 const SHOWN = 8
@@ -83,11 +85,13 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
     done = dayOf(now())
     void tidy()
   }, HOUR)
+  const emptying = setInterval(() => emptyLog(store).catch(error => report('[service] Tidying', error)), MINUTE)
   return {
     tidy,
     close() {
       closed = true
       clearInterval(timer)
+      clearInterval(emptying)
       return working
     },
   }

@@ -83,11 +83,12 @@ const play = async (seed: number) => {
     },
     tool: (window, thread) =>
       save(window, thread, write(window, thread, { role: 'mcp', args: { 'a.b/c': [null, {}, []], 1: 'x' } })),
-    attach(window, thread) {
+    async attach(window, thread) {
       const storageId = `${window.browser.name} ${Date.now() + window.browser.skew} ${step}`
       window.browser.files.add(storageId)
       thread.attachments.push({ name: storageId, type: '', fid: `fid#${step}`, storageId })
-      return save(window, thread)
+      // The thread may be on its way out.
+      if (!(await window.saveThread(thread))) window.browser.files.delete(storageId)
     },
     rename(window, thread) {
       thread.title = `title ${step}`

@@ -79,22 +79,20 @@ export const synced = (one: Listed) => {
 export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
 
 /**
- * Takes what the cloud has of a thread out of it, once the thread is stored as a private one, and tells the person. The cloud's
- * copy stays where other devices need it: they work with what was said, and would drop with it the files that only they have.
+ * Takes a thread that has become private out of the cloud, and tells the person. The copy there stays where other devices need
+ * it: they go on with what was said, and would drop files with it that only they have.
  */
 const takeBack = async (thread: Thread, stored: Promise<unknown>) => {
   const mayGo = isUntold(thread) && (await holdsFiles(thread))
-  // Another window that hears of the removal first finds on the device that the thread stays.
-  await stored
-  if (thread.kind !== 'cofre') return
-  if (mayGo) void takeFromCloud(thread)
-  // So does what it learnt there.
   const isThere = thread.sentTs || thread.messages.some(({ analysis }) => analysis)
   coopToast(
     isThere && !mayGo
       ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
       : nowPrivate(),
   )
+  // Another window that hears of the removal first finds on the device that the thread stays.
+  await stored
+  if (mayGo && thread.kind === 'cofre') void takeFromCloud(thread)
 }
 
 export const setThreadKind = (thread: Thread, kind: ThreadKind) => {

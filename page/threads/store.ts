@@ -286,8 +286,9 @@ const dropping = new Set<string>()
 const SOME = 100
 
 /** Whether another window stored a message or a file that this one has never shown. */
-const saysMore = (stored: Thread, { messages, attachments }: Thread) => {
-  const known = new Set([...messages.map(({ mid }) => mid), ...attachments.map(({ fid }) => fid)])
+const saysMore = (stored: Thread, { messages, attachments, removed = {} }: Thread) => {
+  const files = [...attachments.map(({ fid }) => fid), ...Object.keys(removed)]
+  const known = new Set([...messages.map(({ mid }) => mid), ...files])
   return stored.messages.some(({ mid }) => !known.has(mid)) || stored.attachments.some(({ fid }) => !known.has(fid))
 }
 
