@@ -79,7 +79,11 @@ const deeds = {
   async hides(page: Page, title: string) {
     await openThread(page, title)
     await kind(page).click()
-    await kind(page).getByText('Modo Cofre').waitFor()
+    const endsLink = page.getByRole('button', { name: 'Encerrar link' })
+    const isPrivate = kind(page).getByText('Modo Cofre')
+    await endsLink.or(isPrivate).waitFor()
+    if (await endsLink.count()) await endsLink.click()
+    await isPrivate.waitFor()
     await toGrid(page)
   },
 }

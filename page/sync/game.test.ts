@@ -40,6 +40,8 @@ const play = async (seed: number) => {
     for (const { mid } of threads.flatMap(({ messages }) => messages)) deleted.add(mid)
     for (const key of threads.flatMap(filesOf)) deleted.add(key)
   }
+  /** The files of threads that were not on their way out. */
+  const attached = new Set<string>()
   const windowsOf = (window: Window) => windows.filter(({ browser }) => browser === window.browser)
   let step = 0
 
@@ -87,8 +89,7 @@ const play = async (seed: number) => {
       const storageId = `${window.browser.name} ${Date.now() + window.browser.skew} ${step}`
       window.browser.files.add(storageId)
       thread.attachments.push({ name: storageId, type: '', fid: `fid#${step}`, storageId })
-      // The thread may be on its way out.
-      if (!(await window.saveThread(thread))) window.browser.files.delete(storageId)
+      if (await window.saveThread(thread)) attached.add(storageId)
     },
     rename(window, thread) {
       thread.title = `title ${step}`
@@ -231,7 +232,7 @@ const play = async (seed: number) => {
           const [browser, time] = key.split(' ')
           return browser === name && Number(time) > (erased ?? 0) && !deleted.has(key) && !files.has(key)
         }
-        const left = [...files].filter(key => !shown.includes(key))
+        const left = [...files].filter(key => attached.has(key) && !shown.includes(key))
         return [...shown.filter(isLost).map(key => `lost ${key}`), ...left.map(key => `left ${key}`)]
       })
     await vi.waitFor(() => expect(wrong()).toEqual([]), { timeout: 10_000, interval: 100 })
