@@ -40,8 +40,8 @@ const play = async (seed: number) => {
     for (const { mid } of threads.flatMap(({ messages }) => messages)) deleted.add(mid)
     for (const key of threads.flatMap(filesOf)) deleted.add(key)
   }
-  /** The files of threads that were not on their way out. */
-  const attached = new Set<string>()
+  /** The files of threads that were not on their way out, with the time. */
+  const attached = new Map<string, number>()
   const windowsOf = (window: Window) => windows.filter(({ browser }) => browser === window.browser)
   let step = 0
 
@@ -86,10 +86,10 @@ const play = async (seed: number) => {
     tool: (window, thread) =>
       save(window, thread, write(window, thread, { role: 'mcp', args: { 'a.b/c': [null, {}, []], 1: 'x' } })),
     async attach(window, thread) {
-      const storageId = `${window.browser.name} ${Date.now() + window.browser.skew} ${step}`
+      const storageId = `${window.browser.name} ${step}`
       window.browser.files.add(storageId)
       thread.attachments.push({ name: storageId, type: '', fid: `fid#${step}`, storageId })
-      if (await window.saveThread(thread)) attached.add(storageId)
+      if (await window.saveThread(thread)) attached.set(storageId, thread.updatedTs)
     },
     rename(window, thread) {
       thread.title = `title ${step}`
@@ -228,10 +228,8 @@ const play = async (seed: number) => {
     const wrong = () =>
       browsers.flatMap(({ name, files }) => {
         const shown = windows.find(({ browser }) => browser.name === name)!.state.threads.flatMap(filesOf)
-        const isLost = (key: string) => {
-          const [browser, time] = key.split(' ')
-          return browser === name && Number(time) > (erased ?? 0) && !deleted.has(key) && !files.has(key)
-        }
+        const isLost = (key: string) =>
+          key.startsWith(name) && attached.get(key)! > (erased ?? 0) && !deleted.has(key) && !files.has(key)
         const left = [...files].filter(key => attached.has(key) && !shown.includes(key))
         return [...shown.filter(isLost).map(key => `lost ${key}`), ...left.map(key => `left ${key}`)]
       })
