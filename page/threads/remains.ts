@@ -3,7 +3,7 @@ import { state } from '../kernel/state'
 import { fileStorage, storage } from '../kernel/storage'
 import { ready, storageKey } from './device'
 import { filesOf } from './files'
-import { getThreadKind, type Thread } from './thread'
+import { getThreadKind, type Thread, threadById } from './thread'
 
 /** What hangs on a thread that was taken away, as the device keeps it until nothing can bring the thread back. */
 interface Remains extends Pick<Thread, 'id' | 'bornId' | 'syncId' | 'kind' | 'publicToken'> {
@@ -79,11 +79,17 @@ const clear = async (one: Remains, isGone: boolean, needed: Set<string>) => {
   })
 }
 
+const fateOf = ({ id, syncId }: Remains) => {
+  // What is gone elsewhere stays here until its answer has ended, and shows its files so long.
+  if (threadById(id)?.messages.some(({ isStreaming }) => isStreaming)) return 'open'
+  return syncId ? services.sync?.fateOf(syncId) : 'gone'
+}
+
 const clearAll = async () => {
   if (!ready()) return
   const left = (await storage.all(prefix())).map(({ key, value }) => {
     const one: Remains = JSON.parse(value)
-    return { key, value, one, fate: one.syncId ? services.sync?.fateOf(one.syncId) : 'gone' }
+    return { key, value, one, fate: fateOf(one) }
   })
   if (!left.length) return
   const open = left.filter(({ fate }) => fate === 'open')
