@@ -56,8 +56,6 @@ export interface EngineSession {
   always: Kept[]
   /** What the model is saying: all of each part so far, as one piece. */
   saying: EngineEvent[]
-  /** The tool at work, as it was called. Only our own engine tells of it. */
-  calling?: EngineEvent | null
 }
 
 /** A message of a session, its oldest first. */
@@ -107,6 +105,8 @@ interface ReasoningPart extends OfTurn {
 interface Told<Type extends string, Data> {
   type: Type
   data: Data
+  /** How many events its session had told before it, the pieces of what is being said apart. The shell counts them. */
+  n?: number
 }
 
 /**
@@ -278,6 +278,8 @@ export interface EngineRoutes {
   'GET /api/fs/list': Asked<undefined, ProjectEntry[]>
   'GET /api/fs/read/{path}': Asked<undefined, ProjectFile>
   'PUT /api/fs/write/{path}': Asked<{ content: string }, Done>
+  /** What a session has told from the number `?since=` on, as far as that is kept, and all of each part that is being said. */
+  'GET /api/session/{id}/events': Asked<undefined, EngineEvent[]>
 
   /** Only our own engine knows the following ones. `?session=` names a session; without it, the latest one answers. */
   'GET /api/trajectory': Asked<undefined, { entradas: TrajectoryEntry[]; stats: TrajectoryStats | null }>

@@ -5,6 +5,7 @@ import { findOpencode } from '../engine/opencode'
 import { projectRoutes } from '../engine/project-routes'
 import { newRouter } from '../engine/routes'
 import { newNotice } from '../notice'
+import { newLog } from './log'
 
 interface Options {
   engines: Record<EngineId, CodeEngine>
@@ -18,6 +19,7 @@ type EngineCalls = Pick<VelmoraCode, 'start' | 'stop' | 'status' | 'request' | '
 export const newEngines = ({ engines, account, host }: Options): EngineCalls => {
   const events = newNotice<EngineEvent>()
   const errors = newNotice<string>()
+  const log = newLog()
   let chosen: EngineId = 'opencode'
 
   const other = () => engines[chosen === 'harness' ? 'opencode' : 'harness']
@@ -28,9 +30,18 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
 
   const stop = async () => {
     await Promise.all(Object.values(engines).map(engine => engine.stop()))
+    log.forget()
     return { ok: true as const }
   }
-  const files = newRouter(projectRoutes(host))
+  const own = newRouter({
+    ...projectRoutes(host),
+    'GET /api/session/{id}/events'({ id, query }) {
+      const session = active()
+        .status()
+        .sessions.find(one => one.id === id)
+      return session ? log.since(session, Number(query.get('since'))) : []
+    },
+  })
   account.onChange(() => void stop().catch(error => console.error('[Velmora] The engines did not end:', error)))
 
   return {
@@ -44,9 +55,9 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
     },
     stop,
     status: async () => ({ ...active().status(), motor: chosen, hasOpencode: !!findOpencode() }),
-    request: async (metodo, rota, corpo) => files(metodo, rota, corpo) ?? active().request(metodo, rota, corpo),
+    request: async (metodo, rota, corpo) => own(metodo, rota, corpo) ?? active().request(metodo, rota, corpo),
     async subscribe() {
-      await active().subscribeEvents(events.tell, errors.tell)
+      await active().subscribeEvents(event => events.tell(log.add(event)), errors.tell)
       return { ok: true }
     },
     onEvent: events.on,

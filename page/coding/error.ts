@@ -38,7 +38,7 @@ const CODE_ERROS: [RegExp, string][] = [
 /** Why a turn failed, in words that help: those of a model's API stand there too, for whoever looks into it. */
 export const trouble = ({ message, words }: EngineError): Notice => {
   const known = CODE_ERROS.find(([pattern]) => pattern.test(message))
-  return { tipo: 'erro', id: crypto.randomUUID(), texto: known?.[1] ?? 'Falhou: {motivo}', motivo: { message, words } }
+  return { tipo: 'erro', texto: known?.[1] ?? 'Falhou: {motivo}', motivo: { message, words } }
 }
 
 /** What a notice says, in the person's language. */

@@ -1,4 +1,4 @@
-import type { EngineEvent, EngineSession } from '../../common/coding'
+import type { EngineEvent } from '../../common/coding'
 import { updateStreamingBubble } from '../chat/live'
 import { redraw } from '../kernel/markup'
 import { trouble } from './error'
@@ -20,11 +20,10 @@ const speechOf = ({ mensagens }: CodeProjectState, tipo: Speech['tipo'], textID:
   return speech
 }
 
-type Piece = Extract<EngineEvent, { data: { delta: string } }>['data']
+export type Piece = Extract<EngineEvent, { data: { delta: string } }>['data']
 
 /** By which a speech is known. */
-export const keyOf = (piece: Piece) =>
-  `${piece.assistantMessageID}:${'textID' in piece ? piece.textID : piece.reasoningID}`
+const keyOf = (piece: Piece) => `${piece.assistantMessageID}:${'textID' in piece ? piece.textID : piece.reasoningID}`
 
 /** What a piece goes on with. */
 const speechWith = (project: CodeProjectState, piece: Piece) =>
@@ -67,8 +66,9 @@ export const closeTurn = (project: CodeProjectState) => {
  * Writes what the engine tells into the project that it is about, whether that one shows or not: the only way from an event
  * to a conversation. What the page does about an event, such as sending the next prompt, is not done here.
  */
-export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent, now = Date.now()) => {
+export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEvent, now = Date.now()) => {
   const { mensagens } = project
+  if (n !== undefined && !('delta' in data)) project.heard = n + 1
   if (CODE_EV_PROGRESSO.test(type)) project.ultimoEvento = now
   switch (type) {
     case 'session.next.text.delta':
@@ -142,16 +142,11 @@ export const takeEvent = (project: CodeProjectState, { type, data }: EngineEvent
   }
 }
 
-/** Takes what a session is saying, doing and asking just now, whatever the page has heard of it already. */
-export const catchUp = (project: CodeProjectState, { saying, calling, waiting, always }: EngineSession) => {
-  project.sempre = always
-  for (const event of [...saying, ...(calling ? [calling] : []), ...waiting]) {
-    if ('delta' in event.data) {
-      const speech = speechWith(project, event.data)
-      // A text only grows, so that the longer one is the newer.
-      if (speech.content.length >= event.data.delta.length) continue
-      speech.content = ''
-    }
-    takeEvent(project, event)
-  }
+/** Makes room for all that has been said so far of a part, if the page has less of it. */
+export const beginsAnew = (project: CodeProjectState, piece: Piece) => {
+  const speech = speechWith(project, piece)
+  // A text only grows, so that the longer one is the newer.
+  if (speech.content.length >= piece.delta.length) return false
+  speech.content = ''
+  return true
 }

@@ -10,7 +10,7 @@ import { saidBy } from './engine'
 import { lineOf, takeEvent } from './events'
 import { engineSays, toolEnds } from './moments'
 import { codeAbrirPasta } from './open'
-import { type CodeProjectState, projectOf } from './project'
+import type { CodeProjectState } from './project'
 import { projectName } from './recents'
 import { codeInvalidarSessoes } from './session'
 import { codeRenderStatus } from './status'
@@ -33,14 +33,8 @@ const callPerson = (project: CodeProjectState) => {
   )
 }
 
-/** Whatever an engine says comes in here, for every project alike. */
-const codeAoEvento = (event: EngineEvent) => {
-  if (event.type === 'device-token.refused') {
-    return void renewDeviceToken().catch(error => codeRenderStatus(() => saidBy(error), 'erro'))
-  }
-  const project = projectOf(event.data.sessionID)
-  // A session that nobody has any more.
-  if (!project) return
+/** Whatever an engine says comes in here once and in its order, for every project alike. */
+export const hear = (project: CodeProjectState, event: EngineEvent) => {
   takeEvent(project, event)
   switch (event.type) {
     case 'session.next.tool.success': {
@@ -69,5 +63,8 @@ const codeAoErro = async (text: string) => {
 }
 
 const { onEvent, onError } = window.velmoraCode!
-onEvent(codeAoEvento)
+onEvent(({ type }) => {
+  if (type !== 'device-token.refused') return
+  renewDeviceToken().catch(error => codeRenderStatus(() => saidBy(error), 'erro'))
+})
 onError(text => void codeAoErro(text))

@@ -71,7 +71,7 @@ export interface Notice {
   texto: string
   /** What fills the places of the text. */
   valores?: Record<string, string | number>
-  /** Tells a failure of the agent from another one that says the same. */
+  /** Tells a failure of a colleague's agent from another one that says the same. */
   id?: string
   /** Why something failed: it stands at `{motivo}`, or below a text without that place. */
   motivo?: EngineError

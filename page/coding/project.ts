@@ -26,6 +26,8 @@ export interface CodeProjectState {
   /** The number that the engine gave to the latest turn, and that of the latest one which has ended. */
   turno: number
   ended: number
+  /** The number of the next event of its session. */
+  heard: number
   /** What waits for the end of the turn, in its order. */
   fila: Prompt[]
   pensando: boolean
@@ -83,6 +85,7 @@ export const newProject = (pasta: string): CodeProjectState => ({
   phase: 'idle',
   turno: 0,
   ended: 0,
+  heard: 0,
   fila: [],
   pensando: false,
   sempre: [],

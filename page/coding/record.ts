@@ -14,7 +14,7 @@ import { type CodeProjectState, newProject } from './project'
  */
 const FIELDS = [
   ...(['texto', 'rascunhos', 'fila', 'sessionId', 'modeloId', 'modeloPedido'] as const),
-  ...(['turno', 'ended', 'turnoInicio', 'retentativas', 'abaAtiva'] as const),
+  ...(['turno', 'ended', 'heard', 'turnoInicio', 'retentativas', 'abaAtiva'] as const),
 ]
 type Head = Pick<CodeProjectState, (typeof FIELDS)[number]> & { length: number }
 
@@ -54,7 +54,11 @@ const noteChanges = (project: CodeProjectState) => {
   for (const [at, message] of project.mensagens.entries()) note(home, at, message)
   const fields = FIELDS.map(field => [field, project[field]])
   const head = JSON.stringify(Object.fromEntries([...fields, ['length', project.mensagens.length]]))
-  if (head !== home.head) unwritten.set(home.key, head)
+  if (head !== home.head) {
+    // A full device may take only the first ones: no head says more than there is.
+    unwritten.delete(home.key)
+    unwritten.set(home.key, head)
+  }
   home.head = head
   const files = new Map(unsavedIn(project).map(file => [file.caminho, file]))
   for (const path of home.records.keys()) if (typeof path === 'string' && !files.has(path)) note(home, path, {})

@@ -2,6 +2,7 @@ import type { CodeProvider, EngineSession } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
+import { catchUp } from './catch-up'
 import { loadChoices } from './choices'
 import { keepLeft, type Left } from './left'
 import { cloudProvider, localProvider } from './motor'
@@ -9,7 +10,6 @@ import { codeAbrirPasta } from './open'
 import { readProject } from './record'
 import { tellReady } from './session'
 import { resumeTurn } from './turn'
-import { codeReconciliar } from './watch'
 
 const leave = () => keepLeft({ shown: state.view === 'code', pasta: state.codePasta })
 
@@ -29,7 +29,7 @@ const takeUp = async (sessions: EngineSession[]) => {
     project.sempre = always
     resumeTurn(project, turno)
     tellReady(project)
-    void codeReconciliar(project)
+    void catchUp(project)
   }
 }
 

@@ -115,7 +115,7 @@ const begin = async (project: CodeProjectState) => {
   const texto = 'Sessão nova: o agente não se lembra do que está acima.'
   const last = project.mensagens.at(-1)
   if (last && !('texto' in last && last.texto === texto)) project.mensagens.push({ tipo: 'aviso', texto })
-  Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0 })
+  Object.assign(project, { sessionId: id, modeloId: modelo, turno: 0, ended: 0, heard: 0 })
   chooseChannel(project.pasta, state.codeUsandoLocal)
   codeGuardarRecente(project.pasta)
   tellReady(project)

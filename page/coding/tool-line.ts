@@ -75,12 +75,6 @@ export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): 
   }
 }
 
-/** The call that a line stands for, as far as the line tells of it. */
-export const callOf = ({ callId: callID, acao, alvo, arquivo }: ToolLine): ToolCall => {
-  const tool = Object.keys(CODE_VERBOS).find(name => CODE_VERBOS[name] === acao) ?? acao
-  return { callID, tool, title: '', input: { [OWN[acao] ?? (arquivo ? 'path' : 'command')]: alvo }, args: {} }
-}
-
 /** What becomes of it. A command that ends with another code than 0 has failed, though its tool has done its work. */
 export const endOf = (end: { code?: number; error?: EngineError }) =>
   ({

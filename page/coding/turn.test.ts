@@ -17,14 +17,14 @@ vi.mock('./knowledge', () => ({
 
 /** An engine that takes one prompt at a time, and says what was asked of it. */
 const asked: string[] = []
-let sessions = [{ id: 's' }]
+let sessions = [{ id: 's', running: false, turno: 0 }]
 let turno = 0
 let refusal: Error | null = null
 beforeEach(() => {
   asked.length = 0
   turno = 0
   refusal = null
-  sessions = [{ id: 's' }]
+  sessions = [{ id: 's', running: false, turno: 0 }]
   const request = async (_method: string, route: string, body?: { prompt?: { text: string } }) => {
     if (route.endsWith('/interrupt')) return void asked.push('stop')
     if (refusal) throw refusal

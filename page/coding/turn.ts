@@ -185,11 +185,13 @@ export const sessionLost = (project: CodeProjectState) => {
   closeTurn(project)
 }
 
-/** An engine that fails may have lost the session: then nothing of it would ever come. */
+/** Asks the engine, which alone knows, whether a turn goes on. It may have lost the session: then nothing of it would ever come. */
 export const checkSession = async (project: CodeProjectState) => {
   const { sessionId } = project
   const { sessions } = await window.velmoraCode!.status()
-  if (project.sessionId !== sessionId || sessions.some(({ id }) => id === sessionId)) return
+  if (project.sessionId !== sessionId) return
+  const session = sessions.find(({ id }) => id === sessionId)
+  if (session) return session.running ? undefined : turnEnded(project, session.turno)
   sessionLost(project)
   codeRenderStatus(() => t('Sessão não encontrada.'), 'erro', project)
 }

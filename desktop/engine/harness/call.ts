@@ -50,11 +50,7 @@ export const callTool = async (
   // Many APIs begin their ids anew in each reply.
   const turn = { ...turnOf(session), callID: newId('call') }
   const args = given ?? {}
-  const called: EngineEvent = {
-    type: 'session.next.tool.called',
-    data: { ...turn, tool: name, title: name, input: args, args },
-  }
-  tell(called)
+  tell({ type: 'session.next.tool.called', data: { ...turn, tool: name, title: name, input: args, args } })
   const failed = (error: EngineError): EngineEvent => ({ type: 'session.next.tool.failed', data: { ...turn, error } })
 
   const toolNow = () => toolsFor(settings, servers, models.isLocal).get(name)
@@ -97,7 +93,7 @@ export const callTool = async (
   }
 
   const end = new AbortController()
-  session.calling = { tool: name, event: called, end }
+  session.calling = { tool: name, end }
   try {
     if (!given) {
       throw failure(

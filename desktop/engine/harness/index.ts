@@ -164,12 +164,11 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       local: !!started?.models.isLocal,
       motor: 'harness',
       sessions: [...(started?.sessions.values() ?? [])].map(
-        ({ id, dir, modelo, running, turno, waiting, allowed, saying, calling }) => ({
+        ({ id, dir, modelo, running, turno, waiting, allowed, saying }) => ({
           id,
           dir,
           modelo,
           turno,
-          calling: calling?.event,
           running: !!running,
           waiting: [...waiting.values()].map(({ event }) => event),
           always: [...allowed.values()],

@@ -33,8 +33,8 @@ export interface Session extends Asker {
   running: AbortController | null
   /** What the model is saying, with all of each part so far. */
   saying: () => EngineEvent[]
-  /** The tool at work, as it was called: the trajectory has it only when it is done. `end` stops it, and only it. */
-  calling: { tool: string; event: EngineEvent; end: AbortController } | null
+  /** The tool at work. `end` stops it, and only it. */
+  calling: { tool: string; end: AbortController } | null
   trajectory: Trajectory
   known: Known
 }

@@ -26,7 +26,7 @@ const TARGETS = ['command', 'pattern', 'query', 'url']
  * too: it comes from somebody else's device, through a database that keeps no empty list.
  */
 export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | null => {
-  const { type, data } = event
+  const { type, data, n } = event
   const turn = { sessionID: text(data.sessionID), turno: 'turno' in data ? Number(data.turno) || 0 : 0 }
   switch (type) {
     case 'session.next.text.ended': {
@@ -89,7 +89,7 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
     }
     case 'session.error': {
       // By which it is known when it is told again.
-      const id = 'id' in data && text(data.id)
+      const id = 'id' in data ? text(data.id) : n === undefined ? '' : `${turn.sessionID}/${n}`
       return { type, data: { ...turn, ...(id && { id }), error: errorOf(data.error ?? {}) } }
     }
     default:

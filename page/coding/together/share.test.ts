@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { EngineEvent } from '../../../common/coding'
+import { newLog } from '../../../desktop/code/log'
 import type { Room } from '../../coop/room/room'
 import { state } from '../../kernel/state'
 import { takeEvent } from '../events'
@@ -57,15 +58,27 @@ const open = (folder: string, sessionId: string) => {
   return project
 }
 
+/** What the engines have told, which the page may ask for. */
+const log = newLog()
+const request = async (_: string, route: string) => {
+  const [, id, since] = route.match(/session\/(.+)\/events\?since=(.+)/)!
+  return log.since({ id, waiting: [], saying: [] }, Number(since))
+}
+vi.stubGlobal('window', { velmoraCode: { request } })
+/** All that was asked has been answered. */
+const quiet = () => new Promise(done => setTimeout(done))
+
 const begin = (project: CodeProjectState) => {
   project.phase = 'running'
+  project.turno++
   project.mensagens.push({ tipo: 'pedido', texto: 'Oi' })
 }
 
 const say = (project: CodeProjectState, type: string, data: object = {}) => {
-  const event = { type, data: { sessionID: project.sessionId, turno: 1, ...data } } as EngineEvent
+  const { sessionId: sessionID, turno } = project
+  const event = log.add({ type, data: { sessionID, turno, ...data } } as EngineEvent)
   takeEvent(project, event)
-  if (type === 'session.idle') project.phase = 'idle'
+  if (type === 'session.idle') Object.assign(project, { phase: 'idle', ended: turno })
   for (const { follow } of engineSays.rows) void follow(project, event)
 }
 const speak = (project: CodeProjectState, text: string) =>
@@ -124,8 +137,8 @@ test('colleagues with any version of the program get the events of the turns tha
   expect(there.size).toBe(0)
 })
 
-test('what the agent did while its host’s page was away comes afterwards, once and in its order', () => {
-  const project = open('/casa/loja', 's1')
+test('what the agent did while its host’s page was away comes afterwards, once and in its order', async () => {
+  const project = open('/casa/loja', 'away')
   begin(project)
   speak(project, 'antes')
   say(project, 'session.idle')
@@ -134,14 +147,18 @@ test('what the agent did while its host’s page was away comes afterwards, once
   say(project, 'session.next.tool.called', { callID: 'c', tool: 'read_file', input: { path: 'a.ts' } })
   const first = heard.slice(2)
   leave()
-  // Its end is found in what the engine has kept.
-  takeEvent(project, { type: 'session.next.tool.success', data: { sessionID: 's1', turno: 2, callID: 'c' } })
-  project.mensagens.push({ tipo: 'fala', textID: 'kept', content: 'b', isStreaming: false })
-  project.phase = 'idle'
   heard = []
+  state.coopSession = null
+  say(project, 'session.next.tool.success', { callID: 'c' })
+  speak(project, 'b')
+  say(project, 'session.idle')
   const room = newRoom()
   state.coopSession = { room, thread: null } as unknown as typeof state.coopSession
+  // The next page may be left as well, before it has told anything.
   showAgents(room)
+  leave()
+  showAgents(room)
+  await quiet()
   const whole = ['a', 'Lendo a.ts feito', 'b']
   expect(seen(heard)).toEqual(whole)
   expect(seen([...first, ...heard])).toEqual(whole)
@@ -149,19 +166,20 @@ test('what the agent did while its host’s page was away comes afterwards, once
   expect(there.size).toBe(0)
 })
 
-test('colleagues hear nothing of the private channel, nor of projects where nothing happens', () => {
-  const project = open('/casa/loja', 's1')
-  open('/casa/diario', 's2')
-  const turn = (text: string) => {
+test('colleagues hear nothing of the private channel, nor of projects where nothing happens', async () => {
+  const project = open('/casa/loja', 'seen')
+  open('/casa/diario', 'quiet')
+  const turn = async (text: string) => {
     begin(project)
     speak(project, text)
     say(project, 'session.idle')
+    await quiet()
   }
-  turn('um')
+  await turn('um')
   state.codeUsandoLocal = true
-  turn('segredo')
+  await turn('segredo')
   state.codeUsandoLocal = false
-  turn('dois')
+  await turn('dois')
   for (const text of ['um', 'dois', 'loja']) expect(written).toContain(`"${text}"`)
   for (const text of ['segredo', 'casa', 'diario', 'Oi']) expect(written).not.toContain(text)
 })

@@ -10,12 +10,13 @@ import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { accountState, state } from '../../kernel/state'
 import { fillCode } from '../composer'
+import { askEngine } from '../engine'
 import { engineSays, sessionStarts } from '../moments'
 import { codeMotorEscolhido, worksPrivately } from '../motor'
-import { type CodeProjectState, isBusy } from '../project'
+import { type CodeProjectState, isBusy, projectOf } from '../project'
 import { codeNomeCurto, projectName } from '../recents'
 import { forColleagues } from './event'
-import { aboutOf, beginningOf, eventsOf, openIn } from './present'
+import { openIn } from './present'
 import { LONGEST } from './watch'
 
 /** What a colleague would ask the agent, until the host has looked at it. */
@@ -43,21 +44,37 @@ export const ownRoom = () => (state.codeUsandoLocal ? null : hostedRoom())
 
 const warn = (error: Error) => console.warn('[coop] código:', error.message)
 
-/** A project's turn, until the room has heard of its end. */
-interface Turn {
-  sessionID: string
-  /** Where it begins among the messages. */
-  start: number
-  /** What the room has been told of it, and where that stands there. */
-  told: Set<string>
+/** What the room has been told of a session. */
+interface Told {
+  /** The turn that it hears of, or the next one. */
+  turno: number
+  /** The number of the next event. */
+  next: number
+  /** Where the events of a turn stand that goes on. */
   places: string[]
 }
+const sessions = new Map<string, Told>()
 
-/** By the project's folder. */
-const turns = new Map<string, Turn>()
+/** Only a project with a session has something to tell. */
+const toldOf = (project: CodeProjectState) => {
+  const { heard, ended } = project
+  const id = project.sessionId!
+  // Whoever begins to watch sees all of a turn that goes on.
+  const told = sessions.get(id) ?? { turno: ended + 1, next: isBusy(project) ? 0 : heard, places: [] }
+  sessions.set(id, told)
+  return told
+}
+
+/** The projects with a turn whose end the room hasn't heard. */
+const shown = () =>
+  [...state.codeProjetos.values()].filter(project => {
+    if (!project.sessionId) return false
+    const { places, next } = toldOf(project)
+    return isBusy(project) || places.length > 0 || next < project.heard
+  })
 
 const forget = () => {
-  turns.clear()
+  sessions.clear()
   agentsShown.set('')
 }
 
@@ -78,14 +95,10 @@ const NONE: Record<string, Part> = {}
 const parts = new WeakMap<Room, Record<string, Part>>()
 
 const partsNow = ({ code }: Room) => {
-  const projects = [...state.codeProjetos.values()].filter(one => isBusy(one) || turns.has(one.pasta))
-  const told = projects.map((project): [string, Part] => {
+  const told = shown().map((project): [string, Part] => {
     const { pasta, sessionId } = project
-    const session = sessionId ?? turns.get(pasta)?.sessionID ?? ''
-    return [
-      printOf([code, pasta]),
-      { name: projectName(pasta), session, isBusy: isBusy(project), open: openIn(project) },
-    ]
+    const part = { name: projectName(pasta), session: sessionId!, isBusy: isBusy(project), open: openIn(project) }
+    return [printOf([code, pasta]), part]
   })
   return Object.fromEntries(told)
 }
@@ -112,73 +125,49 @@ const tellOpen = (room: Room) => {
   room.live.set(room.at('code/session/projects'), now).catch(warn)
 }
 
-const push = ({ live, at }: Room, { told, places }: Turn, event: EngineEvent, folder: string) => {
-  told.add(aboutOf(event))
-  const shared = forColleagues(event, folder)
-  if (!shared) return
-  const pushed = live.push(at('code/events'), shared)
-  pushed.catch(warn)
-  places.push(pushed.key!)
-}
-
 /** Clears the list: whoever comes later begins with the turns that go on, or with the next one. */
-const clear = ({ live, at }: Room, over?: Turn) => {
-  const goesOn = [...turns.values()].some(one => one !== over && one.places.length)
+const clear = ({ live, at }: Room, over?: Told) => {
+  const places = over?.places.splice(0) ?? []
+  const goesOn = [...sessions.values()].some(one => one.places.length)
   const events = at('code/events')
   const cleared = goesOn
-    ? live.update(events, Object.fromEntries((over?.places ?? []).map(place => [place, null])))
+    ? live.update(events, Object.fromEntries(places.map(place => [place, null])))
     : live.remove(events)
   cleared.catch(warn)
 }
 
-/**
- * Tells what an engine says just now, and what else the page has of its turn, in its order: after a reload, that comes by other
- * ways than events.
- */
-const tellTurn = (room: Room, project: CodeProjectState, turn: Turn, end?: number, said?: EngineEvent) => {
-  const { mensagens, pasta, turno } = project
-  let rest = said
-  for (const message of mensagens.slice(turn.start, end)) {
-    for (const event of eventsOf(message, { sessionID: turn.sessionID, turno })) {
-      if (turn.told.has(aboutOf(event))) continue
-      const isSaid = rest && aboutOf(rest) === aboutOf(event)
-      push(room, turn, isSaid ? rest! : event, pasta)
-      if (isSaid) rest = undefined
-    }
-  }
-  if (rest) push(room, turn, rest, pasta)
+const push = (room: Room, told: Told, event: EngineEvent, folder?: string) => {
+  const shared = forColleagues(event, folder)
+  if (!shared) return
+  const pushed = room.live.push(room.at('code/events'), shared)
+  pushed.catch(warn)
+  told.places.push(pushed.key!)
+  if (event.type === 'session.idle') clear(room, told)
 }
 
-const tellEnd = (room: Room, { pasta, turno }: CodeProjectState, turn: Turn) => {
-  push(room, turn, { type: 'session.idle', data: { sessionID: turn.sessionID, turno } }, pasta)
-  clear(room, turn)
+const tell = (room: Room, project: CodeProjectState, told: Told, event: EngineEvent) => {
+  const { type, data, n } = event
+  if (n !== undefined) told.next = n + 1
+  // A turn that was over before anybody watched.
+  if (!('turno' in data) || data.turno < told.turno) return
+  told.turno = type === 'session.idle' ? data.turno + 1 : data.turno
+  // What the person has answered already, or once and for all, nobody has to see.
+  const isAnswered = type.endsWith('asked') && 'id' in data && !openIn(project).includes(data.id)
+  if (!isAnswered) push(room, told, event, project.pasta)
 }
 
-const turnFrom = (start: number, sessionID: string): Turn => ({ sessionID, start, told: new Set(), places: [] })
-
-/** Tells what a project's engine says, and all else that the room hasn't heard of its turn. */
-const tellProject = (room: Room, project: CodeProjectState, event?: EngineEvent) => {
-  const { pasta, mensagens, sessionId } = project
-  const isEnd = event?.type === 'session.idle'
-  const next = beginningOf(project)
-  const before = turns.get(pasta)
-  // The engine needn't have said so: the page may have been away.
-  if (before && !isEnd && (!isBusy(project) || next > before.start)) {
-    tellTurn(room, project, before, next)
-    if (before.places.length) tellEnd(room, project, before)
-    turns.delete(pasta)
-  }
-  if (!event && !isBusy(project)) return
-  const turn = turns.get(pasta) ?? turnFrom(next, sessionId ?? '')
-  turns.set(pasta, turn)
-  // A failure is told as it stands in the conversation, where it has an id.
-  const isTold = event && !isEnd && event.type !== 'session.error'
-  tellTurn(room, project, turn, undefined, isTold ? event : undefined)
-  if (!isEnd) return
-  tellEnd(room, project, turn)
-  // The page may hear that a short turn has begun after its end.
-  if (isBusy(project)) turns.set(pasta, turnFrom(mensagens.length, turn.sessionID))
-  else turns.delete(pasta)
+/** Tells what the page has heard of a project, and the room hasn't: what is said just now, or all since then. */
+const tellProject = async (room: Room, project: CodeProjectState, event?: EngineEvent) => {
+  const { sessionId, heard } = project
+  const told = toldOf(project)
+  if (event && (event.n ?? told.next) === told.next) return tell(room, project, told, event)
+  if (told.next >= heard) return
+  const id = sessionId!
+  const events = await askEngine('GET /api/session/{id}/events', { id, since: `${told.next}` })
+  if (room !== ownRoom() || sessions.get(id) !== told) return
+  for (const one of events) if (one.n! >= told.next && one.n! < project.heard) tell(room, project, told, one)
+  // Not all of it may be kept.
+  told.next = Math.max(told.next, heard)
 }
 
 /** Takes back what the room still has from the time before the private channel. */
@@ -188,7 +177,7 @@ const hush = (room: Room) => {
   room.live.update(room.at('code'), { events: null, 'session/projects': null }).catch(warn)
 }
 
-/** Tells the room what all agents say, do and ask, as far as it hasn't heard of that. Whatever changes it doesn't have to say so. */
+/** Tells the room what all agents say, do and ask. Whatever changes it doesn't have to say so. */
 const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
   // What was said on the private channel is never told, also not when the next turn is.
   if (state.codeUsandoLocal) forget()
@@ -196,8 +185,12 @@ const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
   if (!room) return
   if (!ownRoom()) return hush(room)
   tellNames(room)
-  for (const project of state.codeProjetos.values()) {
-    tellProject(room, project, project === speaking ? event : undefined)
+  for (const project of shown()) tellProject(room, project, project === speaking ? event : undefined).catch(warn)
+  for (const [sessionID, told] of sessions) {
+    // Its engine is gone, and says nothing more.
+    if (told.places.length && !projectOf(sessionID)) {
+      push(room, told, { type: 'session.idle', data: { sessionID, turno: told.turno } })
+    }
   }
   tellOpen(room)
 }
@@ -205,9 +198,7 @@ setInterval(tellAgents, 500)
 // The timers of a page in the background are slow.
 engineSays.add({
   name: 'together',
-  follow(project, event) {
-    if (!event.type.endsWith('.delta')) tellAgents(project, forColleagues(event) ? event : undefined)
-  },
+  follow: (project, event) => !event.type.endsWith('.delta') && tellAgents(project, event),
 })
 
 /** Tells the room what runs here, and takes away what an engine before it said. */
@@ -229,16 +220,17 @@ sessionStarts.add({
 
 /** Begins to show colleagues what the agents of this window do. A page that comes back goes on where it was left. */
 export const showAgents = (room: Room) => {
-  const { code, left }: { code?: string; left: [string, number, string][] } = JSON.parse(agentsShown.get() || '{}')
+  const { code, left }: { code?: string; left: [string, Told][] } = JSON.parse(agentsShown.get() || '{}')
   forget()
-  if (code === room.code) for (const [folder, start, session] of left) turns.set(folder, turnFrom(start, session))
+  if (code === room.code) for (const [id, told] of left) sessions.set(id, told)
   room.onEnd.push(forget)
   if (ownRoom()) codeAnunciarSessaoCoop(room, state.codePasta)
   tellAgents()
 }
 addEventListener('pagehide', () => {
   const room = ownRoom()
-  const left = [...turns].map(([folder, { start, sessionID }]) => [folder, start, sessionID])
+  // The list in the room begins anew then, with all of a turn that goes on.
+  const left = [...sessions].map(([id, told]) => [id, told.places.length ? { ...told, next: 0, places: [] } : told])
   if (room) agentsShown.set(JSON.stringify({ code: room.code, left }))
 })
 

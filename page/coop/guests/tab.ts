@@ -23,7 +23,7 @@ export const roomToJoin = inTab('vx_guest_join')
 /** Who was in which room for a coding agent when the page was left: their id and its code. */
 export const agentRoom = inTab('vx_resume_sala')
 
-/** For its host, who comes back to it: that room's code, and where each project's turn begins, as JSON. */
+/** For its host, who comes back to it: that room's code, and what it has heard of each session, as JSON. */
 export const agentsShown = inTab('vx_resume_agente')
 
 /** "1" once the guest has put the reminder of their temporary access away. */
