@@ -1,0 +1,74 @@
+import { expect, test, vi } from 'vitest'
+import type { EngineEvent } from '../../common/coding'
+import { newLog } from '../../desktop/code/log'
+import { state } from '../kernel/state'
+import { takeEvent } from './events'
+import { newProject } from './project'
+
+vi.mock('../kernel/markup', () => ({ redraw() {} }))
+vi.mock('./listen', () => ({ hear: takeEvent }))
+vi.mock('./turn', () => ({ checkSession() {} }))
+
+const turn = { sessionID: 's', turno: 1 }
+const piece = (textID: string, delta: string): EngineEvent => ({
+  type: 'session.next.text.delta',
+  data: { ...turn, assistantMessageID: 'm', textID, delta },
+})
+const call = (callID: string): EngineEvent[] => [
+  { type: 'session.next.tool.called', data: { ...turn, callID, tool: 'bash', title: '', input: {}, args: {} } },
+  { type: 'session.next.tool.success', data: { ...turn, callID } },
+]
+const events: EngineEvent[] = [
+  piece('1', 'Pinto '),
+  piece('1', 'a porta '),
+  piece('1', 'de azul.'),
+  {
+    type: 'session.next.text.ended',
+    data: { ...turn, assistantMessageID: 'm', textID: '1', text: 'Pinto a porta de azul.' },
+  },
+  ...call('a'),
+  ...call('b'),
+  { type: 'session.error', data: { ...turn, error: { message: '402' } } },
+  // It goes on saying this.
+  ...['E ', 'a ', 'janela'].map(text => piece('2', text)),
+]
+
+test('a page that missed any part of a turn has all of it, once and in its order', async () => {
+  let log = newLog()
+  let hear = (_: EngineEvent) => {}
+  let last = ''
+  const request = async () => log.since({ id: 's', waiting: [], saying: last ? [piece('2', last)] : [] }, project.heard)
+  const onEvent = (listen: typeof hear) => void (hear = listen)
+  vi.stubGlobal('window', { velmoraCode: { request, onEvent } })
+  vi.stubGlobal('addEventListener', () => {})
+  vi.stubGlobal('document', { addEventListener() {} })
+  const { catchUp } = await import('./catch-up')
+
+  let project = newProject('/loja')
+  const hearWithout = async (from: number, to: number) => {
+    log = newLog()
+    last = ''
+    project = Object.assign(newProject('/loja'), { sessionId: 's' })
+    state.codeProjetos = new Map([['/loja', project]])
+    for (const [at, event] of events.entries()) {
+      const told = log.add(event)
+      if ('delta' in event.data && 'textID' in event.data && event.data.textID === '2') last += event.data.delta
+      if (at < from || at >= to) hear(told)
+    }
+    void catchUp(project)
+    // All that was asked has been answered.
+    await new Promise(done => setTimeout(done))
+    return project.mensagens
+  }
+  const whole = await hearWithout(0, 0)
+  expect(whole).toMatchObject([
+    { content: 'Pinto a porta de azul.' },
+    { callId: 'a', estado: 'feito' },
+    { callId: 'b', estado: 'feito' },
+    { tipo: 'erro' },
+    { content: 'E a janela' },
+  ])
+  for (let from = 0; from < events.length; from++) {
+    for (let to = from + 1; to <= events.length; to++) expect(await hearWithout(from, to)).toEqual(whole)
+  }
+})
