@@ -156,14 +156,19 @@ const tell = (room: Room, project: CodeProjectState, told: Told, event: EngineEv
   if (!isAnswered) push(room, told, event, project.pasta)
 }
 
+/** For whom an engine is being asked what the room hasn't heard. */
+const asking = new WeakSet<Told>()
+
 /** Tells what the page has heard of a project, and the room hasn't: what is said just now, or all since then. */
 const tellProject = async (room: Room, project: CodeProjectState, event?: EngineEvent) => {
   const { sessionId, heard } = project
   const told = toldOf(project)
   if (event && (event.n ?? told.next) === told.next) return tell(room, project, told, event)
-  if (told.next >= heard) return
+  if (told.next >= heard || asking.has(told)) return
+  asking.add(told)
   const id = sessionId!
-  const events = await askEngine('GET /api/session/{id}/events', { id, since: `${told.next}` })
+  const asked = askEngine('GET /api/session/{id}/events', { id, since: `${told.next}` })
+  const events = await asked.finally(() => asking.delete(told))
   if (room !== ownRoom() || sessions.get(id) !== told) return
   for (const one of events) if (one.n! >= told.next && one.n! < project.heard) tell(room, project, told, one)
   // Not all of it may be kept.
