@@ -11,13 +11,13 @@ test('what is kept has a limit, and events have their numbers whatever was forgo
   const log = newLog()
   const session = { id: 'a', waiting: [], saying: [] }
   log.add(said('b', '0'))
-  for (let n = 0; n < 40; n++) log.add(said('a', `${n}`, 'x'.repeat(1024 * 1024)))
+  for (let n = 0; n < 10; n++) log.add(said('a', `${n}`, 'x'.repeat(3 * 1024 * 1024)))
   const numbers = () => log.since(session, 0).map(({ n }) => n)
-  expect(numbers().length).toBeLessThan(17)
-  expect(numbers().at(-1)).toBe(39)
+  expect(numbers().length).toBeLessThan(6)
+  expect(numbers().at(-1)).toBe(9)
   log.forget()
-  expect(log.add(said('a', '40')).n).toBe(40)
-  expect(numbers()).toEqual([40])
+  expect(log.add(said('a', '10')).n).toBe(10)
+  expect(numbers()).toEqual([10])
 })
 
 test('a question that nobody waits for any more isn’t asked again', () => {
