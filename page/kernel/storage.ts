@@ -91,28 +91,43 @@ const open = () => {
   return connection
 }
 
-const noted = (transaction: IDBTransaction) => {
+/**
+ * A transaction that always says how it ends: on a full disk the browser closes the connection, without a word to what has
+ * just begun there.
+ */
+export const transact = (database: IDBDatabase, name: string, mode?: IDBTransactionMode) => {
+  const transaction = database.transaction(name, mode)
+  const abort = () => transaction.dispatchEvent(new Event('abort'))
+  database.addEventListener('close', abort)
   running.add(transaction)
-  for (const end of ['complete', 'abort']) transaction.addEventListener(end, () => running.delete(transaction))
+  const end = () => {
+    running.delete(transaction)
+    database.removeEventListener('close', abort)
+  }
+  transaction.addEventListener('complete', end)
+  transaction.addEventListener('abort', end)
   return transaction
 }
 
-const begin = async (name: 'kv' | 'files', mode?: IDBTransactionMode) => noted((await open()).transaction(name, mode))
+const begin = async (name: 'kv' | 'files', mode?: IDBTransactionMode) => transact(await open(), name, mode)
 
 const reading = async (name: 'kv' | 'files') => (await begin(name)).objectStore(name)
+
+/** What the page was left in wasn't refused. */
+const onRefusal = (transaction: IDBTransaction, fail: (error: Error) => void) =>
+  transaction.addEventListener('abort', () => isLeft || fail(transaction.error ?? new Error('IDB abort')))
 
 const settled = <T>(request: IDBRequest<T>) =>
   new Promise<T>((done, fail) => {
     request.onsuccess = () => done(request.result)
-    // What the page was left in wasn't refused.
-    request.onerror = () => isLeft || fail(request.error)
+    onRefusal(request.transaction!, fail)
   })
 
 /** Ends when the transaction is on disk, not when its last request was taken. */
 const stored = (transaction: IDBTransaction) =>
   new Promise<void>((done, fail) => {
     transaction.oncomplete = () => done()
-    transaction.onabort = () => isLeft || fail(transaction.error ?? new Error('IDB abort'))
+    onRefusal(transaction, fail)
   })
 
 /**
@@ -170,9 +185,9 @@ const bringBack = async () => {
 
 /** A browser that was killed finds again what it took out of its local storage shortly before: by then it is older. */
 const forgetOld = async (database: IDBDatabase) => {
-  const taken = await settled<KvRecord | undefined>(
-    noted(database.transaction('kv')).objectStore('kv').get(TAKEN),
-  ).catch(() => undefined)
+  const taken = await settled<KvRecord | undefined>(transact(database, 'kv').objectStore('kv').get(TAKEN)).catch(
+    () => undefined,
+  )
   if (!taken || Number(kept(LAST)) > Number(taken.value)) return
   for (const key of strayKeys()) forget(key)
   keep(LAST, taken.value)

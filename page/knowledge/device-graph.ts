@@ -1,4 +1,5 @@
 import type { KnowledgeGraph, KnowledgeStatus } from '../../common/knowledge'
+import { transact } from '../kernel/storage'
 
 /** What a thread's documents taught, on this device alone. */
 export interface DeviceGraph {
@@ -25,7 +26,7 @@ const within = async <T>(mode: IDBTransactionMode, work: (graphs: IDBObjectStore
   const database = await open()
   try {
     return await new Promise<T>((done, fail) => {
-      const transaction = database.transaction('graphs', mode)
+      const transaction = transact(database, 'graphs', mode)
       const request = work(transaction.objectStore('graphs'))
       transaction.oncomplete = () => done(request.result)
       transaction.onabort = () => fail(transaction.error)

@@ -1,6 +1,7 @@
 import { type Keeper, type Kept, nothingKept } from '../../../common/mcp/kept'
 import { edition } from '../../account/settings'
 import { t } from '../../kernel/language'
+import { transact } from '../../kernel/storage'
 
 /** The one account of this device. Its key never leaves the browser, and goes with the record. */
 interface Shelf {
@@ -24,7 +25,7 @@ const inShelf = async <Result>(work: (shelf: IDBObjectStore) => IDBRequest<Resul
   const opened = await database()
   try {
     return await new Promise((done, fail) => {
-      const transaction = opened.transaction('shelf', 'readwrite')
+      const transaction = transact(opened, 'shelf', 'readwrite')
       const request = work(transaction.objectStore('shelf'))
       transaction.oncomplete = () => done(request.result)
       transaction.onabort = () => fail(transaction.error)
