@@ -255,11 +255,15 @@ export const storage = {
   },
   /**
    * Replaces the values of some keys by what `change` makes of them, with no other window's write in between. Null deletes
-   * one, and undefined leaves it as it is.
+   * one, and undefined leaves it as it is. On a disk that is too full to open the database, `isUnread` says that a value
+   * which seems to be missing may stand there.
    */
-  async change(keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) {
+  async change(
+    keys: string[],
+    change: (before: (string | undefined)[], isUnread: boolean) => (string | null | undefined)[],
+  ) {
     let values: (string | null | undefined)[] | undefined
-    let strays = keys.map(strayOf)
+    let strays: (string | undefined)[] = []
     try {
       const transaction = await begin('kv', 'readwrite')
       const done = stored(transaction)
@@ -271,7 +275,10 @@ export const storage = {
       // What another window's process put in local storage just now is a moment behind the end of its transaction.
       if (mayRefuse()) before = await read()
       strays = keys.map(strayOf)
-      values = change(before.map((record, at) => strays[at] ?? record?.value))
+      values = change(
+        before.map((record, at) => strays[at] ?? record?.value),
+        false,
+      )
       for (const [at, value] of values.entries()) {
         if (value === null) kv.delete(keys[at])
         else if (value !== undefined) kv.put({ key: keys[at], value })
@@ -284,7 +291,8 @@ export const storage = {
     } catch (error) {
       refused(error)
       try {
-        values ??= change(strays)
+        // What stood there before the database refused may have changed while this waited for its answer.
+        values ??= change((strays = keys.map(strayOf)), !!kept(WORKED))
         for (const [at, value] of values.entries()) {
           if (value === null) localStorage.removeItem(keys[at])
           else if (value !== undefined && value !== strays[at]) setStray(keys[at], value)

@@ -90,8 +90,10 @@ export const saveFolders = async (push = true) => {
   for (const folder of changed) folder.updatedTs = Math.max(now(), clockOf(folder) + 1)
   const isHere = () => ready() && storageKey('pendrel-folders') === key
   let written = storedFolders
-  const isStored = await write([key], ([before]) => {
-    const joined = joinFolders(isHere() ? state : { folders, storedFolders }, foldersIn(key, before))
+  const isStored = await write([key], ([before], isUnread) => {
+    const mine = isHere() ? state : { folders, storedFolders }
+    const stored = !before && isUnread ? [...mine.storedFolders.values()] : foldersIn(key, before)
+    const joined = joinFolders(mine, stored)
     if (isHere()) state.folders = joined
     written = copiesOf(joined)
     return [JSON.stringify(joined)]

@@ -29,12 +29,12 @@ export type Stored<Gone = never> = [record?: string | Gone, steps?: string | Gon
 export const readStored = (key: string) => storage.read([key, stepsKey(key)]) as Promise<Stored>
 
 /** Replaces threads' records as `write` does, each together with its steps. */
-export const writeWhole = (keys: string[], change: (before: Stored, at: number) => Stored<null>) =>
+export const writeWhole = (keys: string[], change: (before: Stored, at: number, isUnread: boolean) => Stored<null>) =>
   write(
     keys.flatMap(key => [key, stepsKey(key)]),
-    before =>
+    (before, isUnread) =>
       keys.flatMap((_, at) => {
-        const [record, steps] = change([before[2 * at], before[2 * at + 1]], at)
+        const [record, steps] = change([before[2 * at], before[2 * at + 1]], at, isUnread)
         return [record, steps]
       }),
     keys,

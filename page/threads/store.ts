@@ -122,7 +122,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
   const moved: Thread[] = []
   const undo: (() => void)[] = []
   const keys = kept.map(thread => homes.get(thread)!.key)
-  const record = (thread: Thread, key: string, before: Stored): Stored<null> => {
+  const record = (thread: Thread, key: string, before: Stored, isUnread: boolean): Stored<null> => {
     const home = homes.get(thread)
     // It was deleted while this waited.
     if (!home) return []
@@ -139,7 +139,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       if (catchUp(thread, stored)) renewed.add(thread)
       noteChanges(thread, stored.record)
       if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
-    } else if (home.copy) {
+    } else if (home.copy && !isUnread) {
       // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that
       // only waits for the end of its answer does not, nor one of which only the sync has something to note.
       if (!thread.unsent || !changed.has(thread) || leaving.has(thread)) return []
@@ -160,7 +160,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     const whole = { ...thread, messages: thread.messages.map(storedForm), copy: home.copy }
     return [JSON.stringify(whole), isAnswered(thread) ? JSON.stringify(firstSteps(thread, home.copy)) : null]
   }
-  const stored = await writeWhole(keys, (before, at) => record(kept[at], keys[at], before))
+  const stored = await writeWhole(keys, (before, at, isUnread) => record(kept[at], keys[at], before, isUnread))
   if (!stored) {
     for (const step of undo) step()
     storeLater(kept)
