@@ -1,7 +1,10 @@
+import { spawnSync } from 'node:child_process'
+import { appendFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { conversation, newThread, openThread, replyEnds, send } from './conversation'
-import { ana, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
+import { conversation, newThread, openThread, replyEnds, send, toGrid, useOwnServer } from './conversation'
+import { ana, atTheEnd, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
 /** Asks for more than the browser remembers to have, since only then does it look again. */
@@ -24,14 +27,14 @@ const askForMuch = (page: Page) =>
 const strays = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('pendrel-')).length)
 
-/** A service with one device, whose room and time the test decides. */
-const begin = async () => {
+/** A service with one device, whose room and time the test decides; with a disk, its browser keeps everything there. */
+const begin = async (disk?: string) => {
   const api = await startScriptedApi()
   const velmora = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_TESTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
-  const device = await newDevice()
+  const device = await newDevice({}, disk)
   await device.clock.install()
   const page = await device.newPage()
   const browser = await device.newCDPSession(page)
@@ -42,9 +45,41 @@ const begin = async () => {
     await giveRoom(1)
     await askForMuch(page)
   }
-  await giveRoom(8_000_000)
+  if (!disk) await giveRoom(8_000_000)
   await enter(page, velmora.url, ana, velmora.invite)
   return { api, velmora, device, page, fillUp, giveRoom }
+}
+
+/** A disk of its own that the test can fill to the last byte; undefined where nobody may mount one. */
+const newDisk = () => {
+  const folder = temporaryFolder()
+  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64m', 'velmora', folder]).status !== 0) return
+  atTheEnd(() => spawnSync('umount', ['--lazy', folder]))
+  const filler = join(folder, 'filler')
+  const fill = () => {
+    for (const size of [1_000_000, 1000, 1]) {
+      try {
+        for (;;) appendFileSync(filler, Buffer.alloc(size))
+      } catch {
+        // There is no room for so much.
+      }
+    }
+  }
+  let filling: ReturnType<typeof setInterval> | undefined
+  const makeRoom = () => {
+    clearInterval(filling)
+    rmSync(filler, { force: true })
+  }
+  atTheEnd(makeRoom)
+  return {
+    folder,
+    fillUp() {
+      fill()
+      // Whatever the browser tidies up would make room.
+      filling = setInterval(fill, 20)
+    },
+    makeRoom,
+  }
 }
 
 test('on a full device everything can be read and goes on, and stands where it belongs once there is room', async () => {
@@ -108,4 +143,96 @@ test('two windows of a full device send each thread once, as it was named last',
   }
   const titles = () => phone.getByRole('article').evaluateAll(cards => cards.map(card => card.ariaLabel))
   await expect.poll(titles).toEqual([...names.map(name => `${name}!`).toReversed(), 'Antes'])
+})
+
+test('on a disk without a free byte, everything goes on, and stands where it belongs once there is room', async ({
+  skip,
+  task,
+}) => {
+  const disk = newDisk()
+  if (!disk) {
+    task.meta.missing = 'a full disk (only root may mount one)'
+    skip()
+  }
+  const { api, velmora, device, page } = await begin(join(disk!.folder, 'profile'))
+  const phone = await (await newDevice()).newPage()
+  await signIn(phone, velmora.url, ana)
+  const own = await startScriptedApi(['llama-casa'])
+  await useOwnServer(page, own)
+
+  const reads = (text: string, on = page) => conversation(on).getByText(text).waitFor()
+  const newProject = async (name: string) => {
+    await page.getByRole('button', { name: 'Novo projeto' }).click()
+    await page.getByLabel('Nome do projeto').fill(name)
+    await page.getByLabel('Nome do projeto').press('Enter')
+  }
+  const talk = async (title: string, from: number, to: number) => {
+    await openThread(page, title)
+    for (let at = from; at <= to; at++) {
+      api.answer = says(`Resposta ${at} de ${title}`)
+      own.answer = api.answer
+      await send(page, `Pergunta ${at}`)
+      await replyEnds(page)
+    }
+  }
+  /** Every question with its answer, in their order. */
+  const holds = (on: Page, title: string, many: number) =>
+    expect
+      .poll(() => conversation(on).innerText())
+      .toMatch(
+        new RegExp(
+          Array.from({ length: many }, (_, at) => `Pergunta ${at + 1}[^]*Resposta ${at + 1} de ${title}`).join('[^]*'),
+        ),
+      )
+
+  await newProject('Casa')
+  await newThread(page, 'Engano', 'Modo Cofre')
+  await newThread(page, 'Diário', 'Modo Cofre')
+  const other = await device.newPage()
+  await other.goto(velmora.url)
+  await newThread(page, 'Compras')
+  await newThread(page, 'Viagem')
+  await talk('Diário', 1, 1)
+  await talk('Viagem', 1, 1)
+  await openThread(other, 'Diário')
+
+  disk!.fillUp()
+  await talk('Diário', 2, 4)
+  await holds(other, 'Diário', 4)
+  await talk('Viagem', 2, 4)
+  await page.getByRole('alert').getByText('Este aparelho está sem espaço').waitFor()
+  await newProject('Obra')
+  await toGrid(page)
+  const engano = page.getByRole('article', { name: 'Engano' })
+  await engano.hover()
+  await engano.getByTitle('Arquivar ou excluir').click()
+  await engano.getByRole('button', { name: /Excluir/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
+  await openThread(phone, 'Viagem')
+  await holds(phone, 'Viagem', 4)
+  await openThread(phone, 'Compras')
+  api.answer = says('Pão e leite.')
+  await send(phone, 'O que falta?')
+  await openThread(page, 'Compras')
+  await reads('Pão e leite.')
+
+  // A window that begins now waits until its browser can open what it holds.
+  await other.reload()
+  await other.getByText('Este aparelho está sem espaço até para abrir suas conversas').waitFor()
+  disk!.makeRoom()
+  for (const one of [page, other]) await one.clock.runFor(20_000)
+  await expect.poll(() => strays(page)).toBe(0)
+  await page.reload()
+  await reads('Pão e leite.')
+  await openThread(page, 'Diário')
+  await holds(page, 'Diário', 4)
+  await openThread(page, 'Viagem')
+  await holds(page, 'Viagem', 4)
+  await toGrid(page)
+  expect(await page.getByRole('article').evaluateAll(cards => cards.map(card => card.ariaLabel).sort())).toEqual([
+    'Compras',
+    'Diário',
+    'Viagem',
+  ])
+  for (const name of ['Casa', 'Obra']) await page.getByRole('navigation').getByText(name).waitFor()
 })

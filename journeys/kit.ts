@@ -1,4 +1,11 @@
-import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright-core'
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Locator,
+  type Page,
+} from 'playwright-core'
 import { expect } from 'vitest'
 import { findBrowser, findProgram } from '../service/browser'
 import { atTheEnd, type Running, startOne } from './ground'
@@ -85,22 +92,37 @@ export const cutOff = async (away: Page, seen: () => Promise<unknown>) => {
   }
 }
 
-/** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
-export const newDevice = async (options: Parameters<Browser['newContext']>[0] = {}): Promise<BrowserContext> => {
+const launching = () => ({
+  executablePath: browserPath(),
+  args: ['--disable-quic', '--disable-background-networking'],
+})
+
+/** A context of the browser that all devices of a file share. */
+const newContext = async (options: BrowserContextOptions) => {
   if (!browser) {
-    browser = chromium.launch({
-      executablePath: browserPath(),
-      args: ['--disable-quic', '--disable-background-networking'],
-    })
+    browser = chromium.launch(launching())
     atTheEnd(async () => (await browser)?.close())
   }
-  const context = await (await browser).newContext({
+  return (await browser).newContext(options)
+}
+
+/** The same with a browser of its own, which keeps everything in this folder. */
+const newContextIn = async (folder: string, options: BrowserContextOptions) => {
+  const context = await chromium.launchPersistentContext(folder, { ...launching(), ...options })
+  atTheEnd(() => context.close())
+  return context
+}
+
+/** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
+export const newDevice = async (more: BrowserContextOptions = {}, folder?: string): Promise<BrowserContext> => {
+  const options: BrowserContextOptions = {
     locale: 'pt-BR',
     viewport: { width: 1440, height: 900 },
     // Requests that a worker answers can't be watched or changed by a test.
     serviceWorkers: 'block',
-    ...options,
-  })
+    ...more,
+  }
+  const context = await (folder ? newContextIn(folder, options) : newContext(options))
   await usedByPerson(context)
   if (COPIES) await (await import('./copies/hosted-project')).reachProjects(context)
   const errors: string[] = []

@@ -132,9 +132,12 @@ const stored = (transaction: IDBTransaction) =>
 
 /**
  * What the database refused stands in local storage under its own key. It is newer than what the database holds, and read in
- * its place, until the database takes it.
+ * its place, until the database takes it. An empty text is a deletion.
  */
 const strayOf = (key: string) => kept(key) ?? undefined
+
+/** What stands under a key by now. */
+const newest = (stray?: string, record?: KvRecord) => (stray ?? record?.value) || undefined
 
 const strayKeys = (prefix = 'pendrel-') => {
   try {
@@ -156,7 +159,8 @@ const TAKEN = `${LAST}-taken`
 
 const setStray = (key: string, value: string) => {
   localStorage.setItem(LAST, `${Math.max(Date.now(), Number(kept(LAST)) + 1)}`)
-  localStorage.setItem(key, value)
+  if (value || kept(WORKED)) localStorage.setItem(key, value)
+  else localStorage.removeItem(key)
 }
 
 const mayRefuse = () => state.isDeviceFull || strayKeys().length > 0
@@ -165,10 +169,10 @@ const mayRefuse = () => state.isDeviceFull || strayKeys().length > 0
  * Where the database may refuse, what is written stands in local storage before its transaction ends: other windows wait for
  * that alone, and would go on from what stood there before. Answers the strays as they are now.
  */
-const setEarly = (keys: string[], values: (string | null | undefined)[], strays: (string | undefined)[]) =>
+const setEarly = (keys: string[], values: (string | undefined)[], strays: (string | undefined)[]) =>
   values.map((value, at) => {
     try {
-      if (typeof value !== 'string' || value === strays[at]) return strays[at]
+      if (value === undefined || value === strays[at]) return strays[at]
       setStray(keys[at], value)
       return value
     } catch {
@@ -179,7 +183,7 @@ const setEarly = (keys: string[], values: (string | null | undefined)[], strays:
 
 const bringBack = async () => {
   const value = kept(LAST) ?? '0'
-  for (const key of strayKeys()) await storage.change([key], ([value]) => [value])
+  for (const key of strayKeys()) await storage.change([key], ([value]) => [value ?? null])
   if (!strayKeys().length) await storage.put([{ key: TAKEN, value }])
 }
 
@@ -219,18 +223,42 @@ export const isLockedUp = () => open().then(() => false, isFull)
 
 const beginning = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
+/**
+ * Reads what the database holds. Where it worked before, a failure is an error: taken for "nothing there", the next save
+ * would replace what stands there.
+ */
+const ask = async <T>(read: (kv: IDBObjectStore) => Promise<T>, nothing: T) => {
+  try {
+    return await read(await reading('kv'))
+  } catch (error) {
+    if (kept(WORKED)) throw error
+    return nothing
+  }
+}
+
+const joined = (records: KvRecord[], strays: KvRecord[]) => {
+  const found = new Map([...records, ...strays].map(record => [record.key, record]))
+  return [...found.values()].sort((a, b) => (a.key < b.key ? -1 : 1))
+}
+
+const write = (transaction: IDBTransaction, record: KvRecord) => {
+  const kv = transaction.objectStore('kv')
+  if (record.value) kv.put(record)
+  else kv.delete(record.key)
+}
+
 /** The page's small values. When the browser database refuses, they go to local storage until it opens again. */
 export const storage = {
   async set(key: string, value: unknown) {
     await storage.put([{ key, value: String(value) }])
     return { key, value }
   },
-  /** Sets several at once. */
+  /** Sets several at once. An empty value deletes. */
   async put(records: KvRecord[]) {
     const strays = records.map(({ key }) => strayOf(key))
     try {
       const transaction = await begin('kv', 'readwrite')
-      for (const record of records) transaction.objectStore('kv').put(record)
+      for (const record of records) write(transaction, record)
       // It ends on disk even if the window closes now.
       transaction.commit()
       await stored(transaction)
@@ -262,8 +290,13 @@ export const storage = {
     keys: string[],
     change: (before: (string | undefined)[], isUnread: boolean) => (string | null | undefined)[],
   ) {
-    let values: (string | null | undefined)[] | undefined
+    let values: (string | undefined)[] | undefined
     let strays: (string | undefined)[] = []
+    const decide = (records: (KvRecord | undefined)[], isUnread = false) => {
+      strays = keys.map(strayOf)
+      const before = strays.map((stray, at) => newest(stray, records[at]))
+      return change(before, isUnread).map(value => (value === null ? '' : value))
+    }
     try {
       const transaction = await begin('kv', 'readwrite')
       const done = stored(transaction)
@@ -274,15 +307,8 @@ export const storage = {
       let before = await read()
       // What another window's process put in local storage just now is a moment behind the end of its transaction.
       if (mayRefuse()) before = await read()
-      strays = keys.map(strayOf)
-      values = change(
-        before.map((record, at) => strays[at] ?? record?.value),
-        false,
-      )
-      for (const [at, value] of values.entries()) {
-        if (value === null) kv.delete(keys[at])
-        else if (value !== undefined) kv.put({ key: keys[at], value })
-      }
+      values = decide(before)
+      for (const [at, value] of values.entries()) if (value !== undefined) write(transaction, { key: keys[at], value })
       if (mayRefuse()) strays = setEarly(keys, values, strays)
       // It ends on disk even if the window closes now.
       transaction.commit()
@@ -291,11 +317,9 @@ export const storage = {
     } catch (error) {
       refused(error)
       try {
-        // What stood there before the database refused may have changed while this waited for its answer.
-        values ??= change((strays = keys.map(strayOf)), !!kept(WORKED))
+        values ??= decide([], !!kept(WORKED))
         for (const [at, value] of values.entries()) {
-          if (value === null) localStorage.removeItem(keys[at])
-          else if (value !== undefined && value !== strays[at]) setStray(keys[at], value)
+          if (value !== undefined && value !== strays[at]) setStray(keys[at], value)
         }
       } catch {
         throw error
@@ -304,62 +328,47 @@ export const storage = {
   },
   /** The values of some keys as they stood in one moment. As for `all`, a failed read is an error. */
   async read(keys: string[]): Promise<(string | undefined)[]> {
+    let records: (KvRecord | undefined)[] = []
     try {
-      const kv = await reading('kv')
-      const records = await Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
-      return records.map((record, at) => strayOf(keys[at]) ?? record?.value)
+      records = await ask(kv => Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key)))), [])
     } catch (error) {
-      if (kept(WORKED)) throw error
-      return keys.map(strayOf)
+      if (keys.some(key => strayOf(key) === undefined)) throw error
     }
+    return keys.map((key, at) => newest(strayOf(key), records[at]))
   },
   async get(key: string): Promise<KvRecord | null> {
-    const value = strayOf(key)
-    if (value !== undefined) return { key, value }
-    try {
-      return (await settled((await reading('kv')).get(key))) ?? null
-    } catch {
-      const value = localStorage.getItem(key)
-      return value === null ? null : { key, value }
-    }
+    const [value] = await storage.read([key]).catch(() => [])
+    return value === undefined ? null : { key, value }
   },
   async delete(key: string) {
-    try {
-      const transaction = await begin('kv', 'readwrite')
-      transaction.objectStore('kv').delete(key)
-      transaction.commit()
-      await stored(transaction)
-      forget(key)
-    } catch {
-      localStorage.removeItem(key)
-    }
+    await storage.put([{ key, value: '' }])
     return { key, deleted: true }
   },
   async list(prefix = ''): Promise<{ keys: string[] }> {
-    try {
-      const keys = (await reading('kv')).getAllKeys(beginning(prefix))
-      return { keys: [...new Set([...((await settled(keys)) as string[]), ...strayKeys(prefix)])] }
-    } catch {
-      return { keys: strayKeys(prefix) }
+    const keys = new Set(await ask(kv => settled(kv.getAllKeys(beginning(prefix))) as Promise<string[]>, []))
+    for (const { key, value } of straysOf(prefix)) {
+      if (value) keys.add(key)
+      else keys.delete(key)
     }
+    return { keys: [...keys] }
   },
-  /**
-   * Every record whose key begins with the prefix, or just the next ones after the key `last`. Where the database worked
-   * before, a failed read is an error: taken for "nothing there", the next save would replace what it holds.
-   */
-  async all(prefix: string, last = '', many?: number): Promise<KvRecord[]> {
-    const found = new Map<string, KvRecord>()
-    try {
-      const keys = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : beginning(prefix)
-      const records = (await reading('kv')).getAll(keys, many)
-      for (const record of await settled<KvRecord[]>(records)) found.set(record.key, record)
-    } catch (error) {
-      if (kept(WORKED)) throw error
-    }
-    const strays = straysOf(prefix).filter(({ key }) => key > last)
-    if (!strays.length) return [...found.values()]
-    for (const stray of strays) found.set(stray.key, stray)
-    return [...found.values()].sort((a, b) => (a.key < b.key ? -1 : 1)).slice(0, many)
+  /** Every record whose key begins with the prefix, in the order of their keys. */
+  async all(prefix: string): Promise<KvRecord[]> {
+    for await (const records of storage.parts(prefix)) return records
+    return []
+  },
+  /** The same, so many of them at a time. */
+  async *parts(prefix: string, size?: number) {
+    let last = ''
+    let records: KvRecord[]
+    do {
+      const range = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : beginning(prefix)
+      records = await ask(kv => settled<KvRecord[]>(kv.getAll(range, size)), [])
+      const begin = last
+      last = records.length === size ? records.at(-1)!.key : `${prefix}\uffff`
+      const strays = straysOf(prefix).filter(({ key }) => key > begin && key <= last)
+      yield (strays.length ? joined(records, strays) : records).filter(({ value }) => value)
+    } while (records.length === size)
   },
 }
 

@@ -79,18 +79,20 @@ const storageOf = (browser: Browser, isClosed: () => boolean) => {
         }
       })
     })
-  const beginning = (prefix: string) => [...disk].filter(([key]) => key.startsWith(prefix))
+  const all = (prefix: string) =>
+    running(() => {
+      const found = [...disk].filter(([key]) => key.startsWith(prefix))
+      return found.map(([key, value]) => ({ key, value })).sort((a, b) => (a.key < b.key ? -1 : 1))
+    })
   return {
     set: (key: string, value: string) => running(() => void disk.set(key, value)),
     get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
     read: (keys: string[]) => running(() => keys.map(key => disk.get(key))),
     delete: (key: string) => running(() => void disk.delete(key)),
-    all: (prefix: string, after = '', most = Number.POSITIVE_INFINITY) =>
-      running(() => {
-        const found = beginning(prefix).map(([key, value]) => ({ key, value }))
-        found.sort((a, b) => (a.key < b.key ? -1 : 1))
-        return found.filter(({ key }) => key > after).slice(0, most)
-      }),
+    all,
+    async *parts(prefix: string) {
+      yield await all(prefix)
+    },
     change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
       running(() => {
         const values = change(keys.map(key => disk.get(key)))

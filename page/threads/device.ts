@@ -24,6 +24,10 @@ type News = { keys: string[] }
 /** Calls back when another window has written. */
 export const onNews = (heard: (news: News) => void) => {
   if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => heard(data)
+  // What a full device keeps in local storage can be read in this window a moment after the news of it.
+  globalThis.addEventListener?.('storage', ({ key, newValue }) => {
+    if (newValue !== null && key?.startsWith('pendrel-')) heard({ keys: [key] })
+  })
 }
 
 let complained = 0

@@ -67,7 +67,12 @@ const takeAll = async () => {
 /** Takes up what pages of this browser left in their last moment: one window at a time, or a new thread would come twice. */
 export const takeLastWords = async () => {
   const { locks } = navigator
-  await (locks ? locks.request('velmora-last-words', takeAll) : takeAll())
+  try {
+    await (locks ? locks.request('velmora-last-words', takeAll) : takeAll())
+  } catch (error) {
+    // The next start finds them too.
+    console.warn('[Velmora] Últimas palavras não lidas:', error)
+  }
 }
 
 globalThis.addEventListener?.('storage', ({ key, newValue }) => {

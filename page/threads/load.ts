@@ -48,9 +48,7 @@ const readThreads = async () => {
   const threads: Thread[] = []
   let damaged = 0
   let begun = performance.now()
-  let records: Awaited<ReturnType<typeof storage.all>> = []
-  do {
-    records = await storage.all(prefix, records.at(-1)?.key, SLICE)
+  for await (const records of storage.parts(prefix, SLICE)) {
     for (const { key, value } of records) {
       const thread = adopt(key, value, steps.get(stepsKey(key)))
       if (!thread) damaged++
@@ -62,7 +60,7 @@ const readThreads = async () => {
       await new Promise(next => setTimeout(next))
       begun = performance.now()
     }
-  } while (records.length === SLICE)
+  }
   return { threads, damaged }
 }
 
