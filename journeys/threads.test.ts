@@ -163,8 +163,34 @@ test('what the browser database refused for a while never comes back over later 
   })
   await rename('Horta de ervas')
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage).includes('Horta de ervas'))).toBe(true)
+  const earlier = await page.evaluate(() => ({ ...localStorage }))
   await rename('Horta e pomar')
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage).includes('Horta'))).toBe(false)
   await page.reload()
   await expect.poll(() => title().inputValue()).toBe('Horta e pomar')
+
+  // A browser that was killed finds its local storage as it stood some time before.
+  await page.evaluate(before => Object.assign(localStorage, before), earlier)
+  await page.reload()
+  await expect.poll(() => title().inputValue()).toBe('Horta e pomar')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage).includes('Horta'))).toBe(false)
+
+  // A window of an earlier version, whose database refuses, says nothing of the time.
+  await page.evaluate(
+    () =>
+      new Promise<void>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const all = opening.result.transaction('kv').objectStore('kv').getAll()
+          all.onsuccess = () => {
+            opening.result.close()
+            const { key, value } = all.result.find(one => /^pendrel-threads.*Horta e pomar/.test(one.key + one.value))
+            localStorage.setItem(key, value.replace('Horta e pomar', 'Horta do quintal'))
+            done()
+          }
+        }
+      }),
+  )
+  await page.reload()
+  await expect.poll(() => title().inputValue()).toBe('Horta do quintal')
 })

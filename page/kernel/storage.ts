@@ -150,17 +150,28 @@ const strayKeys = (prefix = 'pendrel-') => {
 
 const straysOf = (prefix: string): KvRecord[] => strayKeys(prefix).map(key => ({ key, value: kept(key)! }))
 
-/** The database has taken what is newer than this stray. What another window had to put in its place meanwhile stays. */
-const settle = (key: string, stray?: string) => strayOf(key) === stray && forget(key)
-
-/** When something went to local storage last, and in the database how much of that it has taken. */
+/** When something went to local storage last, and in the database up to when that has taken all of it. */
 const LAST = 'velmora-strays'
 const TAKEN = `${LAST}-taken`
 
+const tick = () => {
+  const time = `${Math.max(Date.now(), Number(kept(LAST)) + 1)}`
+  localStorage.setItem(LAST, time)
+  return time
+}
+
 const setStray = (key: string, value: string) => {
-  localStorage.setItem(LAST, `${Math.max(Date.now(), Number(kept(LAST)) + 1)}`)
+  tick()
   if (value || kept(WORKED)) localStorage.setItem(key, value)
   else localStorage.removeItem(key)
+}
+
+/** The database has taken what is newer than these strays. What another window had to put in their place meanwhile stays. */
+const settle = (keys: string[], strays: (string | undefined)[]) => {
+  const old = keys.filter((key, at) => strays[at] !== undefined && strayOf(key) === strays[at])
+  for (const key of old) forget(key)
+  // Earlier versions don't say when they put something there. What they do from now on is newer.
+  if (old.length && !strayKeys().length) void storage.put([{ key: TAKEN, value: tick() }])
 }
 
 const mayRefuse = () => state.isDeviceFull || strayKeys().length > 0
@@ -182,17 +193,15 @@ const setEarly = (keys: string[], values: (string | undefined)[], strays: (strin
   })
 
 const bringBack = async () => {
-  const value = kept(LAST) ?? '0'
   for (const key of strayKeys()) await storage.change([key], ([value]) => [value ?? null])
-  if (!strayKeys().length) await storage.put([{ key: TAKEN, value }])
 }
 
-/** A browser that was killed finds again what it took out of its local storage shortly before: by then it is older. */
+/** A browser that was killed finds its local storage as it stood some time before: by then what it holds is older. */
 const forgetOld = async (database: IDBDatabase) => {
   const taken = await settled<KvRecord | undefined>(transact(database, 'kv').objectStore('kv').get(TAKEN)).catch(
     () => undefined,
   )
-  if (!taken || Number(kept(LAST)) > Number(taken.value)) return
+  if (!taken || Number(kept(LAST)) >= Number(taken.value)) return
   for (const key of strayKeys()) forget(key)
   keep(LAST, taken.value)
 }
@@ -255,14 +264,15 @@ export const storage = {
   },
   /** Sets several at once. An empty value deletes. */
   async put(records: KvRecord[]) {
-    const strays = records.map(({ key }) => strayOf(key))
+    const keys = records.map(({ key }) => key)
+    const strays = keys.map(strayOf)
     try {
       const transaction = await begin('kv', 'readwrite')
       for (const record of records) write(transaction, record)
       // It ends on disk even if the window closes now.
       transaction.commit()
       await stored(transaction)
-      for (const [at, { key }] of records.entries()) settle(key, strays[at])
+      settle(keys, strays)
     } catch (error) {
       refused(error)
       try {
@@ -313,7 +323,10 @@ export const storage = {
       // It ends on disk even if the window closes now.
       transaction.commit()
       await done
-      for (const [at, value] of values.entries()) if (value !== undefined) settle(keys[at], strays[at])
+      settle(
+        keys,
+        values.map((value, at) => (value === undefined ? value : strays[at])),
+      )
     } catch (error) {
       refused(error)
       try {
