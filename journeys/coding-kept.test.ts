@@ -62,6 +62,8 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await project('loja').click()
   await page.locator('#codeModelo').selectOption('Servidor local (modelo-a)')
   await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
+  // A browser may lose this alone.
+  await page.evaluate(() => localStorage.removeItem('velmora-install'))
   await page.reload()
   await said('Pintei a loja.').waitFor()
   await page.getByText('Sessão nova').waitFor()

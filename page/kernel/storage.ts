@@ -423,12 +423,6 @@ const INSTALL_KEY = 'velmora-install'
 const INSTALL_MARK = 'orvexa-app26-v3'
 const PROBE = 'vx_probe'
 
-/** Whether the database holds threads as this program writes them: each has a record of its own. */
-const isOurs = async () => {
-  const keys = (await reading('kv')).getAllKeys(beginning('pendrel-threads:'))
-  return (await settled(keys)).some(key => String(key).includes('/'))
-}
-
 /** True where the browser doesn't tell: opening it then says more. */
 const hasDatabase = async () => {
   try {
@@ -443,24 +437,31 @@ export const isUntouched = async () => !kept(WORKED) && !strayKeys().length && !
 
 const isMarked = () => kept(INSTALL_KEY) === INSTALL_MARK
 
+/** Whether anything here was written by this program, which alone lists cards and has records with a slash in their key. */
+const isOurs = async (isStored: boolean) => {
+  const stored = isStored ? await settled((await reading('kv')).getAllKeys()) : []
+  return [...stored, ...strayKeys()].some(key => /^pendrel-cards:|\//.test(`${key}`))
+}
+
 /**
  * Clears what an older installation left on this device; the account's cloud copy comes back at sign-in. A device that
- * can't keep the mark is left alone, since otherwise every start would clear it. So is one whose threads are this program's:
+ * can't keep the mark is left alone, since otherwise every start would clear it. So is one whose records are this program's:
  * a browser may lose the mark alone, as it does on a full disk. Answers whether there was something to clear.
  */
 export const resetForeignInstall = async (): Promise<boolean> => {
   if (isMarked() || !keep(PROBE, '1') || kept(PROBE) !== '1') return false
   forget(PROBE)
-  if (await hasDatabase()) {
-    try {
-      if (await isOurs()) {
-        keep(INSTALL_KEY, INSTALL_MARK)
-        return false
-      }
-    } catch (error) {
-      // Only a database of another form is surely another installation's.
-      if ((error as Error | null)?.name !== 'VersionError') return false
+  const isStored = await hasDatabase()
+  try {
+    if (await isOurs(isStored)) {
+      keep(INSTALL_KEY, INSTALL_MARK)
+      return false
     }
+  } catch (error) {
+    // Only a database of another form is surely another installation's.
+    if ((error as Error | null)?.name !== 'VersionError') return false
+  }
+  if (isStored) {
     await new Promise<void>(done => {
       const request = indexedDB.deleteDatabase(DATABASE)
       request.onsuccess = request.onerror = request.onblocked = () => done()
