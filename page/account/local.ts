@@ -21,8 +21,9 @@ export interface LocalUser {
 const KEY = 'pendrel-users'
 
 export const getUsers = async (): Promise<LocalUser[]> => {
-  const stored = await storage.get(KEY)
-  return stored ? JSON.parse(stored.value) : []
+  // One that fails is an error: a new account would take the place of all that stand there.
+  const [stored] = await storage.read([KEY])
+  return stored ? JSON.parse(stored) : []
 }
 
 export const saveUsers = async (users: LocalUser[]) => {
