@@ -31,6 +31,13 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
     return page
   }
   const [page, host] = [await come(), await come()]
+  await page.addInitScript(() => {
+    navigator.storage.persist = async () => {
+      document.body.dataset.lasts = 'true'
+      return true
+    }
+  })
+  const isAskedToLast = () => page.evaluate(() => !!document.body.dataset.lasts)
   await enter(host, service.url, ana, service.invite)
   await enter(page, service.url, bruno, service.invite)
   for (const one of [page, host]) await useOwnServer(one, own)
@@ -67,7 +74,9 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
     .getByLabel('Receita de jabuticaba', { exact: true })
     .getByRole('button', { name: /^Abrir: / })
     .click()
+  expect(await isAskedToLast()).toBe(false)
   await page.getByRole('button', { name: /^Modo Cofre/ }).click()
+  await expect.poll(isAskedToLast).toBe(true)
   own.answer = says('Um quilo.')
   await promptBox(page).press('Enter')
   await reads('Um quilo.')

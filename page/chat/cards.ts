@@ -1,5 +1,5 @@
 import { cleanCard } from '../content/clean'
-import { fileStorage } from '../kernel/storage'
+import { fileStorage } from '../kernel/files'
 import { newTable, type Row } from '../kernel/table'
 import {
   copyCodeFromBlock,

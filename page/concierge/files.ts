@@ -1,10 +1,10 @@
 import { type ConciergeEntry, PASTED } from '../../common/concierge'
 import { getFileCategory, readFileContent } from '../documents/extract'
+import { fileToBase64 } from '../kernel/files'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { smallerPicture } from '../kernel/picture'
-import { fileToBase64 } from '../kernel/storage'
 import { withoutActions } from './markers'
 import type { Pasted, Talk } from './talk'
 

@@ -1,7 +1,7 @@
 import { ref } from 'lit-html/directives/ref.js'
+import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
-import { fileStorage } from '../kernel/storage'
 import type { AttachedFile, ChatMessage } from '../threads/message'
 import { fileTile } from './prompt-files'
 

@@ -1,6 +1,6 @@
 import { edition } from '../account/settings'
 import { cleanCard } from '../content/clean'
-import { fileStorage, fileToBase64 } from '../kernel/storage'
+import { fileStorage, fileToBase64 } from '../kernel/files'
 import { escapeHtml } from '../kernel/text'
 import { mcpImagensDe } from '../mcp/agent/images'
 import type { ChatMessage } from '../threads/message'

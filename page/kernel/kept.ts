@@ -20,3 +20,14 @@ export const keep = (key: string, value: string): boolean => {
 export const forget = (key: string) => {
   if (kept(key) !== null) localStorage.removeItem(key)
 }
+
+/*
+ * Of two copies the newer stands. A browser that was killed finds its local storage as it stood some time before, and a full
+ * one takes nothing more: what stands there has its time beside it, and a copy in the database that is younger takes its place.
+ */
+
+/** The time for what is written there now: later than the last one, also where the clock was put back. */
+export const timeAfter = (key: string) => Math.max(Date.now(), Number(kept(key)) + 1)
+
+/** Whether what stands there is older than a copy of this time. */
+export const isOlder = (key: string, time: number) => Number(kept(key)) < time

@@ -1,5 +1,5 @@
 import type { KnowledgeGraph, KnowledgeStatus } from '../../common/knowledge'
-import { transact } from '../kernel/storage'
+import { transact } from '../kernel/database'
 
 /** What a thread's documents taught, on this device alone. */
 export interface DeviceGraph {

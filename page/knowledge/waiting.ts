@@ -1,5 +1,6 @@
+import { fileStorage } from '../kernel/files'
 import { state } from '../kernel/state'
-import { fileStorage, storage } from '../kernel/storage'
+import { storage } from '../kernel/storage'
 import type { Place, Source } from './source'
 
 /** An analysis that isn't done yet, as this device keeps it: the next start goes on with it. */

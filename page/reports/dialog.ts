@@ -1,13 +1,13 @@
 import './dialog.css'
 import { initFirebase } from '../account/hosted'
 import { openDialog } from '../kernel/dialog'
+import { fileToBase64 } from '../kernel/files'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { smallerPicture } from '../kernel/picture'
 import { state } from '../kernel/state'
-import { fileToBase64 } from '../kernel/storage'
 import { askReports, type BugReport } from './report'
 
 const failed = () => coopToast(t('Falha ao enviar o relatório. Tente de novo.'))

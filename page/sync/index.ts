@@ -1,4 +1,5 @@
 import { onAccount } from '../account/lifetime'
+import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'

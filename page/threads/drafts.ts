@@ -1,4 +1,4 @@
-import { keep, kept } from '../kernel/kept'
+import { isOlder, keep, kept, timeAfter } from '../kernel/kept'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { parsed } from './device'
@@ -50,37 +50,37 @@ const says = (value: unknown) =>
 
 export const hasDraft = (place: Place) => Object.values(draftOf(place)).some(says)
 
-/** How often there were other drafts on this device. */
-const CHANGES = 'velmora-drafts-changes'
-let changes = 0
+/** When they were changed last. */
+const TIME = 'velmora-drafts-changes'
+/** The same drafts in the browser's database, which is on disk at once; local storage may take a minute to get there. */
+const COPY = 'pendrel-drafts'
 
-const changesSoFar = () => Math.max(changes, Number(kept(CHANGES)))
-
-const keepAll = (all: Drafts) => {
-  refused = keep(DRAFTS, JSON.stringify(all)) && keep(CHANGES, `${changes}`) ? null : all
+interface Copy {
+  /** Their time. */
+  changes: number
+  drafts: Drafts
 }
 
-/** The same in the browser's database, which is on disk at once; local storage may take a minute to get there. */
-const COPY = 'pendrel-drafts'
+const keepAll = ({ changes, drafts }: Copy) => {
+  refused = keep(DRAFTS, JSON.stringify(drafts)) && keep(TIME, `${changes}`) ? null : drafts
+}
 
 const write = (place: Place, text: string, more: More) => {
   const key = keyOf(place)
   const { [key]: _, [`${key}+`]: __, ...all } = drafts()
   if (says(text)) all[key] = text
   if (Object.keys(more).length) all[`${key}+`] = more
-  changes = changesSoFar() + 1
-  keepAll(all)
+  const copy = { changes: timeAfter(TIME), drafts: all }
+  keepAll(copy)
   // Where that fails, they stand where they did.
-  storage.set(COPY, JSON.stringify({ changes, drafts: all })).catch(() => {})
+  storage.set(COPY, JSON.stringify(copy)).catch(() => {})
 }
 
 /** A browser that was killed has forgotten what was written last, and what was sent: takes both up again. */
 export const recallDrafts = async () => {
   const copy = await storage.get(COPY)
-  const found = copy && parsed<{ changes: number; drafts: Drafts }>(COPY, copy.value)
-  if (!found || found.changes <= changesSoFar()) return
-  changes = found.changes
-  keepAll(found.drafts)
+  const found = copy && parsed<Copy>(COPY, copy.value)
+  if (found && isOlder(TIME, found.changes)) keepAll(found)
 }
 
 /** Changes a draft, and forgets it when nothing of it is left. */

@@ -62,6 +62,6 @@ if (desktop) {
     end: () => void desktop.setAccount?.(null),
   })
   desktop.onDownload?.(path => coopToast(t('Salvo em {caminho}', { caminho: path })))
-  // Threads of the Vault are nowhere else.
+  // Conversations with coding agents are nowhere else.
   void navigator.storage?.persist()
 }

@@ -2,12 +2,12 @@ import type { Picture } from '../../../common/mcp/result'
 import { showStored } from '../../documents/sent-files'
 import { keepBytes } from '../../documents/store'
 import { openDialog } from '../../kernel/dialog'
+import { fileStorage } from '../../kernel/files'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
-import { fileStorage } from '../../kernel/storage'
 import { activeThread } from '../../threads/thread'
 
 /** Pictures of one result that are kept. */

@@ -1,7 +1,7 @@
 import { type Keeper, type Kept, nothingKept } from '../../../common/mcp/kept'
 import { edition } from '../../account/settings'
+import { transact } from '../../kernel/database'
 import { t } from '../../kernel/language'
-import { transact } from '../../kernel/storage'
 
 /** The one account of this device. Its key never leaves the browser, and goes with the record. */
 interface Shelf {
