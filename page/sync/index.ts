@@ -1,5 +1,4 @@
 import { onAccount } from '../account/lifetime'
-import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'

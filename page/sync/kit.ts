@@ -149,7 +149,8 @@ export const openWindow = async (browser: Browser, uid: string) => {
     load: async (key: string) => (browser.files.has(key) ? { id: key } : null),
     delete: async (key: string) => void (closed || browser.files.delete(key)),
   }
-  vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed), fileStorage }))
+  vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed) }))
+  vi.doMock('../kernel/files', () => ({ fileStorage }))
   vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
   vi.doMock('../kernel/clock', () => ({

@@ -1,5 +1,4 @@
 import { now } from '../kernel/clock'
-import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'

@@ -1,4 +1,4 @@
-import { fileStorage } from '../kernel/storage'
+import { fileStorage } from '../kernel/files'
 import type { Thread } from './thread'
 
 /** Keys of the stored files that a thread shows. A private branch shows the pictures of its origin. */

@@ -1,6 +1,7 @@
+import { fileStorage } from '../kernel/files'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { fileStorage, storage } from '../kernel/storage'
+import { storage } from '../kernel/storage'
 import { ready, storageKey } from './device'
 import { filesOf } from './files'
 import { getThreadKind, type Thread, threadById } from './thread'
