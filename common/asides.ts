@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { jsonIn } from './json-answer'
+import { jsonIn } from './json'
 import { META_FORM, type Meta, readMeta } from './names'
 import { LANGUAGES, type Language, valuesIn } from './reply-language'
 import { route } from './route'

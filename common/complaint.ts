@@ -1,5 +1,5 @@
+import { parsed } from './json'
 import { isRecord } from './record'
-import { parsed } from './records'
 
 /** No vendor wraps its words up further. */
 const DEEPEST = 10

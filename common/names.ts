@@ -1,4 +1,4 @@
-import { jsonIn } from './json-answer'
+import { jsonIn } from './json'
 
 /** How a thread is called, as far as a model's answer says. */
 export interface Meta {
@@ -22,5 +22,5 @@ const tagsIn = (list: unknown) => {
 /** Reads the names from an answer, whatever stands around them; null when there are none. */
 export const readMeta = (answer: string): Meta | null => {
   const found = jsonIn(answer)
-  return found && { title: line(found.titulo, 60), desc: line(found.descricao, 140), tags: tagsIn(found.tags) }
+  return found ? { title: line(found.titulo, 60), desc: line(found.descricao, 140), tags: tagsIn(found.tags) } : null
 }

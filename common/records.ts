@@ -1,13 +1,5 @@
+import { parsed } from './json'
 import { newLines } from './lines'
-
-/** Undefined for what is no JSON. */
-export const parsed = (json: string): unknown => {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return undefined
-  }
-}
 
 /** What stands at the end of a stream. */
 export const DONE = '[DONE]'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { holdsMore, parsed, parsedInPieces, written } from './json'
+import { parsed } from '../common/json'
+import { holdsMore, parsedInPieces, written } from './json'
 
 test.each<[unknown, number]>([
   [[1, 2, 3], 3],

@@ -1,3 +1,4 @@
+import { parsed } from '../common/json'
 import { inPieces, isLong, rest } from './breath'
 
 const [QUOTE, BACKSLASH, COMMA, LIST, MAP, LIST_END, MAP_END] = Buffer.from('"\\,[{]}')
@@ -210,15 +211,6 @@ export const writtenInPieces = async (value: unknown, form?: (value: unknown) =>
 
 /** More than any answer of a service outside has. */
 const MOST = 100_000
-
-/** Undefined for what is no JSON. */
-export const parsed = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 /** The same for a text of any length: others are served in between. */
 export const holdsMoreInPieces = (json: string, most: number): Promise<boolean> => inPieces(count(json, most))

@@ -1,3 +1,4 @@
+import { parsed } from '../json'
 import { linesIn, textIn } from '../lines'
 import { McpFailure } from './failure'
 
@@ -48,11 +49,7 @@ export type Sent = any
 /** Undefined for a text that is no JSON. */
 export const parse = (text: string): Sent => {
   checkForm(text)
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return parsed(text)
 }
 
 export const readJson = async ({ body }: Response): Promise<Sent> => {

@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { parsed } from '../../common/json'
 import { isRecord } from '../../common/record'
 import type { Keychain } from '../window'
 
@@ -11,12 +12,8 @@ export interface KeptFile<Value> {
 }
 
 const recordIn = (text: string | null) => {
-  try {
-    const read: unknown = JSON.parse(text ?? '')
-    return isRecord(read) ? read : null
-  } catch {
-    return null
-  }
+  const read = parsed(text)
+  return isRecord(read) ? read : null
 }
 
 /**

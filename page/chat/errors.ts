@@ -1,5 +1,7 @@
 import { isTooLong } from '../../common/completions'
 import type { Cut } from '../../common/cut'
+import { parsed } from '../../common/json'
+import type { Refused } from '../../common/route'
 import { refusalText } from '../account/ask'
 import { failure, type Said } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -18,21 +20,16 @@ export type RequestError = Error & {
 
 const STALE = 'MODEL_CATALOG_STALE'
 
-const parsed = (body: string) => {
-  try {
-    return JSON.parse(body)
-  } catch {
-    return undefined
-  }
-}
+/** The service's words, or the error of a local server, which tells it as a record. */
+type Body = Partial<Refused> & { error?: { message?: string } }
 
 /** What a refused request says to people, whoever refused it. */
 const refusalOf = (status: number, body: string): RequestError => {
-  const read = parsed(body)
+  const read = parsed<Body>(body)
   if (status === 409 && read?.error === STALE) {
     return failure('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
   }
-  if (refusalText(read)) return Object.assign(failure(read.error, read.values), { after: read.after })
+  if (read?.error && refusalText(read)) return Object.assign(failure(read.error, read.values), { after: read.after })
   // A local server tells its errors as a record.
   if (read?.error?.message) return new Error(String(read.error.message))
   return failure('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
@@ -77,7 +74,7 @@ const reloadCatalogue = (epoch: number) => {
 /** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
 export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
   const error: RequestError = Object.assign(refusalOf(status, body), { status })
-  if (status === 409 && parsed(body)?.error === STALE) {
+  if (status === 409 && parsed<Body>(body)?.error === STALE) {
     error.code = STALE
     if (epoch === state.featuresEpoch) await reloadCatalogue(epoch)
   }

@@ -7,6 +7,7 @@ import { html, redraw, redrawNow } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
+import { isSending } from '../kernel/typing'
 import { promptPlaceholder } from '../threads/modes'
 import { keepPromptSoon, onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
@@ -71,8 +72,7 @@ const typed = (event: Event) => {
 }
 
 const handlePromptKey = (event: KeyboardEvent) => {
-  // The Enter that takes over a suggestion of the input method is not ours.
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
+  if (!isSending(event)) return
   event.preventDefault()
   if (!answersHere()) void sendMessage()
 }

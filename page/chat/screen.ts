@@ -1,4 +1,5 @@
 import { onAccount } from '../account/lifetime'
+import { inTab } from '../kernel/kept'
 import { html } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
@@ -17,29 +18,16 @@ export const conversationHead = newTable<Piece>()
 export const conversationSide = newTable<Piece>()
 
 /** The thread that this tab shows: a reload comes back to it, and another tab has its own. */
-const RESUME = 'vx_resume_thread'
+const shown = inTab('vx_resume_thread')
 
-const remember = () => {
-  try {
-    if (state.view === 'chat' && state.activeThreadId != null)
-      sessionStorage.setItem(RESUME, String(state.activeThreadId))
-    else sessionStorage.removeItem(RESUME)
-  } catch {
-    // Then a reload shows the grid.
-  }
-}
+const remember = () => shown.set(state.view === 'chat' && state.activeThreadId != null ? `${state.activeThreadId}` : '')
 
 /** Answers whether there was a thread to come back to. */
 const resume = async () => {
-  try {
-    const thread = await bringThread(Number(sessionStorage.getItem(RESUME)))
-    if (!thread || thread.archived || state.view !== 'grid') return false
-    continueThread(thread.id)
-    return true
-  } catch {
-    // Then the grid stays.
-    return false
-  }
+  const thread = await bringThread(Number(shown.get()))
+  if (!thread || thread.archived || state.view !== 'grid') return false
+  continueThread(thread.id)
+  return true
 }
 
 /** An open thread: the conversation, with the prompt box under it. */

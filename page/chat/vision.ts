@@ -2,7 +2,7 @@ import type { ModelMessage } from '../../common/chat'
 import { fileStorage, fileToBase64 } from '../kernel/files'
 import { failure } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
-import { smallerPicture } from '../kernel/picture'
+import { pictureForModels } from '../kernel/picture'
 import { accountState, state } from '../kernel/state'
 import { isLocal } from '../models/settings'
 import { getThreadKind } from '../threads/thread'
@@ -47,17 +47,9 @@ export const asPrompts = (request: ModelRequest): ModelRequest => {
   return (hasPictures && resolverAlvoVision(request)) || request
 }
 
-/** Every API takes these, up to this size. */
-const COMMON = /^image\/(png|jpeg|webp|gif)$/
-const LARGEST = 2_000_000
-/** Models make larger pictures smaller themselves. */
-const WIDEST = 2048
-
 const readPicture = async (key: string) => {
   const file = await fileStorage.getFile(key)
-  if (!file) return null
-  const isFit = COMMON.test(file.type) && file.size <= LARGEST
-  return fileToBase64(isFit ? file : await smallerPicture(file, { side: WIDEST, quality: 0.9 }))
+  return file && fileToBase64(await pictureForModels(file))
 }
 
 /** Its address as data; null where this device doesn't have it, or nobody can read it. */

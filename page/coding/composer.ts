@@ -8,6 +8,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
+import { isSending } from '../kernel/typing'
 import { followEnd } from './lists'
 import { codePlaces } from './places'
 import { type CodeProjectState, giveBack, isBusy } from './project'
@@ -65,8 +66,7 @@ const codeEnviar = async (project: CodeProjectState) => {
 }
 
 const codePromptKey = (event: KeyboardEvent, project: CodeProjectState) => {
-  // The Enter that takes over a suggestion of the input method is not ours.
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
+  if (!isSending(event)) return
   event.preventDefault()
   codeEnviar(project)
 }

@@ -1,14 +1,11 @@
+import { parsed } from '../../common/json'
 import { keep, kept } from '../kernel/kept'
 
 /** A list of texts that this device keeps under a key: what was used last comes first, and stands there once. */
 export const latest = (key: string, most: number) => {
   const all = (): string[] => {
-    try {
-      const list = JSON.parse(kept(key) ?? '[]')
-      return Array.isArray(list) ? list.filter(one => typeof one === 'string') : []
-    } catch {
-      return []
-    }
+    const list = parsed(kept(key))
+    return Array.isArray(list) ? list.filter(one => typeof one === 'string') : []
   }
   const without = (text: string) => all().filter(one => one !== text)
   const store = (list: string[]) => keep(key, JSON.stringify(list.slice(0, most)))

@@ -1,4 +1,5 @@
-const KEY = 'vx_resume_code'
+import { parsed } from '../../common/json'
+import { inTab } from '../kernel/kept'
 
 /** Where the person was when the page was left. */
 export interface Left {
@@ -7,21 +8,13 @@ export interface Left {
   pasta: string
 }
 
+const left = inTab('vx_resume_code')
+
 /** Reads it once: nobody else finds it. */
-export const takeLeft = (): Left | null => {
-  try {
-    const kept = sessionStorage.getItem(KEY)
-    sessionStorage.removeItem(KEY)
-    return JSON.parse(kept ?? 'null')
-  } catch {
-    return null
-  }
+export const takeLeft = () => {
+  const before = parsed<Left>(left.get())
+  left.set('')
+  return before
 }
 
-export const keepLeft = (left: Left) => {
-  try {
-    sessionStorage.setItem(KEY, JSON.stringify(left))
-  } catch {
-    // Where storage is blocked, a reload begins without it.
-  }
-}
+export const keepLeft = (now: Left) => left.set(JSON.stringify(now))

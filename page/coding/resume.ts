@@ -38,7 +38,7 @@ const providerOf = (isLocal: boolean): CodeProvider =>
   (isLocal ? localProvider() : cloudProvider()) ?? { id: '', label: '', models: [] }
 
 /** A page that comes back takes up the projects that its engine has gone on with. */
-export const codeRetomar = async (left: Left | null) => {
+export const codeRetomar = async (left?: Left) => {
   // A page that came back before it had a network has taken them up already.
   if (state.codeMotor) return
   const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()

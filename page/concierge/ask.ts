@@ -1,4 +1,5 @@
 import { askConcierge, type ConciergeEntry, type ConciergeLine, withPictures } from '../../common/concierge'
+import { parsed } from '../../common/json'
 import { dataOf } from '../../common/lines'
 import { withoutThoughts as spoken } from '../../common/thoughts'
 import { fetchRoute, refusalText } from '../account/ask'
@@ -17,14 +18,6 @@ import type { ActionCard, Answer, Request, Talk } from './talk'
 /** So many pictures go with a question, the newest ones: a request has its limits. */
 const MOST_PICTURES = 10
 
-const parsed = (payload: string): ConciergeLine | null => {
-  try {
-    return JSON.parse(payload)
-  } catch {
-    return null
-  }
-}
-
 /** Reads an answer as it comes, and calls back at every sign of life and at every piece. */
 export const lerStreamConcierge = async (
   body: ReadableStream<Uint8Array>,
@@ -33,7 +26,7 @@ export const lerStreamConcierge = async (
 ) => {
   for await (const line of linesOf(body)) {
     alive()
-    const said = parsed(dataOf(line))
+    const said = parsed<ConciergeLine>(dataOf(line))
     if (said?.t === 'erro') throw new Error(refusalText(said) ?? said.msg)
     if (said?.t === 'done') return
     if (said?.t === 'delta' && said.txt) grew(said.txt)

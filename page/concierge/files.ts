@@ -4,16 +4,12 @@ import { fileToBase64 } from '../kernel/files'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { smallerPicture } from '../kernel/picture'
+import { pictureForModels } from '../kernel/picture'
 import { withoutActions } from './markers'
 import type { Pasted, Talk } from './talk'
 
 const CON_PASTE_MAX = 20_000
 const CON_IMG_MAX_BYTES = 4 * 1024 * 1024
-
-/** Every API takes these, up to this size; of others a copy goes along that all take. */
-const COMMON = /^image\/(png|jpeg|webp|gif)$/
-const LARGEST = 2_000_000
 
 const nameOf = (file: File, isPicture: boolean) => {
   if (file.name && !(isPicture && file.name === 'image.png')) return file.name
@@ -23,9 +19,7 @@ const nameOf = (file: File, isPicture: boolean) => {
 
 const readPicture = async (file: File): Promise<Pasted> => {
   if (file.size > CON_IMG_MAX_BYTES) throw new Error(t('Imagem muito grande para o Concierge (máximo 4 MB).'))
-  const isFit = COMMON.test(file.type) && file.size <= LARGEST
-  const picture = isFit ? file : smallerPicture(file, { side: 2048, quality: 0.9 })
-  const base64 = await Promise.resolve(picture)
+  const base64 = await Promise.resolve(pictureForModels(file))
     .then(fileToBase64)
     .catch(() => {
       throw new Error(t('Não foi possível ler a imagem.'))

@@ -8,6 +8,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw, redrawNow } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { isSending } from '../kernel/typing'
 import { activeThread, getThreadKind } from '../threads/thread'
 import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
@@ -65,8 +66,7 @@ const send = (event?: Event) => {
 }
 
 const key = (event: KeyboardEvent) => {
-  // The Enter that takes over a suggestion of the input method is not ours.
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
+  if (!isSending(event)) return
   send(event)
 }
 

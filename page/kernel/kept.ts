@@ -31,3 +31,22 @@ export const timeAfter = (key: string) => Math.max(Date.now(), Number(kept(key))
 
 /** Whether what stands there is older than a copy of this time. */
 export const isOlder = (key: string, time: number) => Number(kept(key)) < time
+
+/** A value that a tab of the browser keeps over a reload; empty where it has none, or storage is blocked. */
+export const inTab = (key: string) => ({
+  get() {
+    try {
+      return sessionStorage.getItem(key) ?? ''
+    } catch {
+      return ''
+    }
+  },
+  set(value: string) {
+    try {
+      if (value) sessionStorage.setItem(key, value)
+      else sessionStorage.removeItem(key)
+    } catch {
+      // Then it holds until the next reload.
+    }
+  },
+})

@@ -1,4 +1,5 @@
 import titles from 'virtual:words/titles'
+import { parsed } from '../../common/json'
 import { filled } from '../../common/text'
 import { keep, kept } from './kept'
 import { deviceState, state } from './state'
@@ -81,12 +82,7 @@ export const i18nDetect = (preferred = navigator.languages?.[0] || navigator.lan
 
 /** Reads the device's choice, or the browser's, and gets its words ready. */
 export const i18nLoadPref = async () => {
-  let saved: { lang?: string; country?: string } | null = null
-  try {
-    saved = JSON.parse(kept(PREFERENCE) ?? 'null')
-  } catch {
-    // An unreadable preference is no preference.
-  }
+  const saved = parsed<{ lang?: string; country?: string }>(kept(PREFERENCE))
   const detected = i18nDetect()
   await setLanguage(saved?.lang || detected.lang, saved?.country || detected.country)
 }

@@ -28,3 +28,11 @@ export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Wa
     URL.revokeObjectURL(picture.src)
   }
 }
+
+/** Every API takes these, up to this size; models make larger ones smaller themselves. */
+const COMMON = /^image\/(png|jpeg|webp|gif)$/
+const LARGEST = 2_000_000
+
+/** A picture as all models take it. */
+export const pictureForModels = (file: Blob) =>
+  COMMON.test(file.type) && file.size <= LARGEST ? file : smallerPicture(file, { side: 2048, quality: 0.9 })

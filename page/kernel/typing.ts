@@ -33,3 +33,7 @@ export const isTyping = (own?: string) => !!last.field && stands(last.field) && 
 export const restOfTyping = async (own: string) => {
   while (isTyping(own)) await new Promise(done => setTimeout(done, 100))
 }
+
+/** Whether a key sends what stands in a field: the Enter that takes over a suggestion of the input method is not ours. */
+export const isSending = ({ key, shiftKey, isComposing, keyCode }: KeyboardEvent) =>
+  key === 'Enter' && !shiftKey && !isComposing && keyCode !== 229

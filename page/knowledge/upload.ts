@@ -1,4 +1,5 @@
 import type { InferInput } from 'valibot'
+import { parsed } from '../../common/json'
 import { type UploadLine, type UploadProgress, type UploadResult, uploadDocument } from '../../common/knowledge'
 import { linesIn, textIn } from '../../common/lines'
 import { offline, refusalText } from '../account/ask'
@@ -14,15 +15,6 @@ import { skillsDiretivaParaAnalise } from '../skills/prompt'
 const ARRIVAL = 300_000
 
 const silent = () => new Error(t('A análise parou de responder. Tente de novo.'))
-
-/** A line that nobody can read is none. */
-const parsed = (line: string): UploadLine | null => {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return null
-  }
-}
 
 /** An answer that comes line by line, as soon as each is there. */
 export const linesOf = (body: ReadableStream<Uint8Array>) =>
@@ -62,7 +54,7 @@ export const upload = async (
     if (!answer.headers.get('Content-Type')?.includes('ndjson')) return await wholeAnswer(answer, body.scope)
     for await (const text of linesOf(answer.body!)) {
       quiet.heard()
-      const line = parsed(text)
+      const line = parsed<UploadLine>(text)
       if (!line) continue
       if ('error' in line) throw new Error(refusalText(line))
       if ('fim' in line) return line

@@ -1,17 +1,11 @@
+import { parsed } from '../../common/json'
+
 /** A way to go on with a conversation. */
 export interface Option {
   titulo: string
   descricao: string
   /** What the person would say. */
   prompt: string
-}
-
-const parsed = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')

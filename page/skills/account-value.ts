@@ -1,4 +1,5 @@
 import type { DatabaseReference } from 'firebase/database'
+import { parsed } from '../../common/json'
 import { type Hosted, initFirebase } from '../account/hosted'
 import { onAccount } from '../account/lifetime'
 import type { User } from '../account/user'
@@ -36,14 +37,6 @@ interface Session<Change> {
   stop?: () => void
 }
 
-const stored = (key: string): unknown => {
-  try {
-    return JSON.parse(kept(key) ?? 'null')
-  } catch {
-    return null
-  }
-}
-
 /**
  * A value that belongs to the account and is the same on all its devices. It stands in `state`, and answers what changes it:
  * here at once, and in the cloud when that can be reached, on whatever stands there by then.
@@ -55,7 +48,7 @@ export const accountValue = <Field extends keyof State, Change>(
   accountState(() => ({ [field]: read(null) }) as unknown as Partial<State>)
   let session: Session<Change> | null = null
 
-  const steps = ({ waiting }: Session<Change>) => (stored(waiting) ?? []) as Step<Change>[]
+  const steps = ({ waiting }: Session<Change>) => (parsed(kept(waiting)) ?? []) as Step<Change>[]
 
   const show = (value: State[Field]) => {
     state[field] = value
@@ -102,7 +95,7 @@ export const accountValue = <Field extends keyof State, Change>(
     const mine: Session<Change> = { copy: `${key}-${userId}`, waiting: `${key}-unsent-${userId}`, unsent: [] }
     mine.unsent = steps(mine)
     session = mine
-    show(read(stored(mine.copy)))
+    show(read(parsed(kept(mine.copy))))
     return mine
   }
 
@@ -128,7 +121,7 @@ export const accountValue = <Field extends keyof State, Change>(
   // Another window of this account changed it, and may close before it has sent that.
   globalThis.addEventListener?.('storage', ({ key }) => {
     if (session && key === session.waiting) session.unsent = steps(session)
-    if (session && key === session.copy) show(read(stored(key)))
+    if (session && key === session.copy) show(read(parsed(kept(key))))
   })
 
   return (change: Change) => {

@@ -1,12 +1,5 @@
+import { parsed } from '../../common/json'
 import type { Branch, StructurePlan } from './plan'
-
-const parsed = (json: string): unknown => {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return undefined
-  }
-}
 
 /** The object in a model's answer, with the slips mended that models make in JSON. */
 const objectIn = (answer: string) => {

@@ -1,4 +1,4 @@
-import { jsonIn } from '../../common/json-answer'
+import { jsonIn } from '../../common/json'
 import { callLocalLLM } from '../chat/client'
 import { askOfLess } from '../chat/history'
 import { fixRequest } from '../chat/request'

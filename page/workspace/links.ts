@@ -1,3 +1,4 @@
+import { parsed } from '../../common/json'
 import { keep, kept } from '../kernel/kept'
 import { state } from '../kernel/state'
 import { allRead } from '../threads/load'
@@ -18,12 +19,8 @@ const keyNow = () => `velmora-linked-folders-${state.currentUser?.userId}`
 const linksNow = (): Links => {
   const key = keyNow()
   if (read?.key === key) return read.links
-  read = { key, links: {} }
-  try {
-    read.links = JSON.parse(kept(key) ?? '{}')
-  } catch {
-    // The folders are linked anew.
-  }
+  // Where it can't be read, the folders are linked anew.
+  read = { key, links: parsed<Links>(kept(key)) ?? {} }
   return read.links
 }
 

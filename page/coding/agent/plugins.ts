@@ -1,4 +1,5 @@
 import type { EnginePlugins } from '../../../common/coding'
+import { parsed } from '../../../common/json'
 import { keep, kept } from '../../kernel/kept'
 import { t } from '../../kernel/language'
 import { tellEngine } from '../engine'
@@ -10,12 +11,8 @@ const STANDARD: EnginePlugins['config'] = { shellTimeout: 120, maxIter: 40, maxR
 
 /** What the person switched off, and how far the agent may go with the rest. */
 export const hsPluginsEstado = (): EnginePlugins => {
-  try {
-    const { desligados, config } = JSON.parse(kept(PLUGINS) ?? '{}')
-    return { desligados: Array.isArray(desligados) ? desligados : [], config: { ...STANDARD, ...config } }
-  } catch {
-    return { desligados: [], config: STANDARD }
-  }
+  const { desligados, config } = parsed<Partial<EnginePlugins>>(kept(PLUGINS)) ?? {}
+  return { desligados: Array.isArray(desligados) ? desligados : [], config: { ...STANDARD, ...config } }
 }
 
 export const tellPlugins = () => tellEngine('POST /api/plugins', {}, hsPluginsEstado())

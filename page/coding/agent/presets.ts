@@ -1,4 +1,5 @@
 import type { AgentPreset } from '../../../common/coding'
+import { parsed } from '../../../common/json'
 import { sure } from '../../kernel/dialog'
 import { keep, kept } from '../../kernel/kept'
 import { t } from '../../kernel/language'
@@ -52,12 +53,8 @@ const PRESET = 'vx_hs_preset'
 const CUSTOM = 'vx_hs_presets_custom'
 
 export const hsPresetsCustom = (): HarnessPreset[] => {
-  try {
-    const list = JSON.parse(kept(CUSTOM) ?? '[]')
-    return Array.isArray(list) ? list : []
-  } catch {
-    return []
-  }
+  const list = parsed(kept(CUSTOM))
+  return Array.isArray(list) ? list : []
 }
 const hsPresetsCustomSalvar = (list: HarnessPreset[]) => keep(CUSTOM, JSON.stringify(list))
 

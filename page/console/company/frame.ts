@@ -106,7 +106,7 @@ screens.add({
   main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
   beside: () => state.consolePanel?.view() ?? current().beside?.(),
   // However it was left: a reload comes back to the console only from the console.
-  leave: () => resume.set(null),
+  leave: () => resume.set(''),
 })
 
 frame.float.add({

@@ -1,21 +1,4 @@
-/** A value that a tab of the browser keeps over a reload; empty where it has none, or storage is blocked. */
-const inTab = (key: string) => ({
-  get() {
-    try {
-      return sessionStorage.getItem(key) ?? ''
-    } catch {
-      return ''
-    }
-  },
-  set(value: string) {
-    try {
-      if (value) sessionStorage.setItem(key, value)
-      else sessionStorage.removeItem(key)
-    } catch {
-      // Then it holds until the next reload.
-    }
-  },
-})
+import { inTab } from '../../kernel/kept'
 
 /** The code of the room that the guest is in, to which a reload comes back. */
 export const roomToJoin = inTab('vx_guest_join')
