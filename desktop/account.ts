@@ -1,4 +1,4 @@
-import { newNotice } from './notice'
+import { newNotice } from '../common/notice'
 
 /** Whose page this is. What an account started ends with it. */
 export interface Account {
@@ -10,7 +10,7 @@ export interface Account {
 
 /** The page says who is signed in, with every start of its own. */
 export const newAccount = () => {
-  const changes = newNotice<string | null>()
+  const changes = newNotice<[string | null]>()
   const account: Account = { id: null, onChange: changes.on }
   const set = (id: string | null) => {
     if (id === account.id) return

@@ -1,7 +1,7 @@
 import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd, type VelmoraCode } from '../../common/desktop'
+import { newNotice } from '../../common/notice'
 import type { Account } from '../account'
 import type { Folders } from '../folders'
-import { newNotice } from '../notice'
 import { type Program, startProgram } from '../process'
 
 /** How long output is gathered before the page gets it, in ms, and how many characters of it then go there. */
@@ -58,8 +58,8 @@ export const newCommands = (
   folders: Folders,
   account: Account,
 ): Pick<VelmoraCode, 'termRun' | 'termStop' | 'onTermData' | 'onTermEnd'> => {
-  const chunks = newNotice<TerminalChunk>()
-  const ends = newNotice<TerminalEnd>()
+  const chunks = newNotice<[TerminalChunk]>()
+  const ends = newNotice<[TerminalEnd]>()
   let current: Program | undefined
   let last = 0
   account.onChange(() => void current?.stop())

@@ -1,10 +1,10 @@
 import type { CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } from '../../common/coding'
 import { ENGINE_ENDED, type VelmoraCode } from '../../common/desktop'
+import { newNotice } from '../../common/notice'
 import type { Account } from '../account'
 import { findOpencode } from '../engine/opencode'
 import { projectRoutes } from '../engine/project-routes'
 import { newRouter } from '../engine/routes'
-import { newNotice } from '../notice'
 import { newLog } from './log'
 
 interface Options {
@@ -17,8 +17,8 @@ type EngineCalls = Pick<VelmoraCode, 'start' | 'stop' | 'status' | 'request' | '
 
 /** Lets the page work with one engine at a time: the one that was started last. */
 export const newEngines = ({ engines, account, host }: Options): EngineCalls => {
-  const events = newNotice<EngineEvent>()
-  const errors = newNotice<string>()
+  const events = newNotice<[EngineEvent]>()
+  const errors = newNotice<[string]>()
   const log = newLog()
   let chosen: EngineId = 'opencode'
 

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { readable } from '../../common/mcp/result'
 import type { ShellMcp } from '../../common/mcp/shell'
 import type { McpServerSummary, ToolServers } from '../../common/mcp/summary'
+import { newNotice } from '../../common/notice'
 import { undisguisedLine } from '../../common/text'
 import type { Account } from '../account'
-import { newNotice } from '../notice'
 import type { ProgramWindow, Question } from '../window'
 import { openToolServers, type ToolServerManager } from './manager'
 import { type Entry, lineOf, variablesOf } from './manifest'
@@ -34,7 +34,7 @@ export const newToolServers = (
   account: Account,
   data: string,
 ) => {
-  const news = newNotice<McpServerSummary[]>()
+  const news = newNotice<[McpServerSummary[]]>()
   let current: ToolServerManager | null = null
   /** Set from the sign-in on. */
   let opening: Promise<ToolServerManager> | null = null

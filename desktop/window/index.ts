@@ -1,8 +1,8 @@
 import { DESKTOP_ORIGIN } from '../../common/desktop'
+import { newNotice } from '../../common/notice'
 import { hasScreen, openAddress } from '../../service/browser'
 import type { Door } from '../door'
 import { translated } from '../language'
-import { newNotice } from '../notice'
 import { guardAddresses } from './addresses'
 import { languageOf, openBox } from './box'
 import { type Bridges, connectBridges } from './bridges'
@@ -58,7 +58,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
   })
   const ended = new Promise<void>(done => begun.then(done, () => {}))
   void ended.then(door.close)
-  const downloads = newNotice<string>()
+  const downloads = newNotice<[string]>()
   let files: Files = new Map()
   let picking = new AbortController()
 

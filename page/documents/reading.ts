@@ -5,6 +5,7 @@ import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { inOneWindow } from '../kernel/one-window'
 import { state } from '../kernel/state'
 import { allRead } from '../threads/load'
 import { onNewsOf, storeThread, readAgain as takeNews } from '../threads/store'
@@ -76,22 +77,15 @@ const read = async (thread: Thread, fid: string, added?: File) => {
 
 /** Files that are read at a time, in all windows together. */
 const LANES = 3
-const lanes: Promise<unknown>[] = Array(LANES).fill(Promise.resolve())
 
 /** In every window the same file waits in the same lane, and a window that closes makes way for the next. */
 const laneOf = (fid: string) => [...fid].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % LANES
 
-export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<unknown> => {
-  const lane = laneOf(fid)
-  const work = async () => {
+export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<unknown> =>
+  inOneWindow(`velmora-reading-${laneOf(fid)}`, async () => {
     if (!added) await takeNews([thread])
     await read(thread, fid, added)
-  }
-  // Pages that came over plain http have no locks.
-  if (navigator.locks) return navigator.locks.request(`velmora-reading-${lane}`, work)
-  lanes[lane] = lanes[lane].then(work, work)
-  return lanes[lane]
-}
+  })
 
 /** A file's bytes stay on the device where it was added; what it says goes with the thread. */
 export const tellAbsent = (file?: ThreadAttachment) => {

@@ -1,3 +1,4 @@
+import { newNotice } from '../../common/notice'
 import './dialog.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
@@ -20,14 +21,12 @@ export interface Dialog {
   onClose?: () => void
 }
 
-const followers: (() => void)[] = []
+const openings = newNotice()
 
 /** Calls back whenever something opens over the screen: a dialog, or a drawer. */
-export const onOverlay = (follow: () => void) => void followers.push(follow)
+export const onOverlay = openings.on
 
-export const overlayOpens = () => {
-  for (const follow of followers) follow()
-}
+export const overlayOpens = openings.tell
 
 const opened: (Dialog & { key: number; comeBack: () => void })[] = []
 let last = 0

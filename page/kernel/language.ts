@@ -1,5 +1,6 @@
 import titles from 'virtual:words/titles'
 import { parsed } from '../../common/json'
+import { newNotice } from '../../common/notice'
 import { filled } from '../../common/text'
 import { keep, kept } from './kept'
 import { deviceState, state } from './state'
@@ -92,10 +93,10 @@ export const i18nSavePref = () => {
   keep(PREFERENCE, JSON.stringify({ lang: state.i18nLang, country: state.i18nCountry }))
 }
 
-const followers: (() => void)[] = []
+const changes = newNotice()
 
 /** Calls back after every change of language. */
-export const onLanguage = (follow: () => void) => void followers.push(follow)
+export const onLanguage = changes.on
 
 let asked = 0
 
@@ -118,7 +119,7 @@ export const setLanguage = async (lang?: string | null, country?: string | null)
   state.i18nLang = next
   state.i18nCountry = country || state.i18nCountry
   document.documentElement.lang = i18nLocale()
-  for (const follow of followers) follow()
+  changes.tell()
 }
 
 export const i18nCountryName = (code: string) => {

@@ -1,4 +1,5 @@
 import { fileStorage } from '../kernel/files'
+import { inOneWindow } from '../kernel/one-window'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import type { Place, Source } from './source'
@@ -56,6 +57,6 @@ export const forgetWaiting = async (key: string) => {
 /** The keys of all that the account has waiting here. */
 export const waitingKeys = async () => (await storage.list(prefix())).keys
 
-/** Runs when no other window works at it, and keeps others away meanwhile. Pages that came over plain http have no locks. */
+/** Runs when no other window works at it, and keeps others away meanwhile. */
 export const alone = <T>(key: string | null, work: () => Promise<T>): Promise<T> =>
-  key && navigator.locks ? (navigator.locks.request(`velmora ${key}`, work) as Promise<T>) : work()
+  key ? inOneWindow(`velmora ${key}`, work) : work()

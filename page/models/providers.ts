@@ -1,4 +1,5 @@
 import type { ModelProvider } from '../../common/models'
+import { newNotice } from '../../common/notice'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -108,10 +109,10 @@ const entries = (registry: ModelProvider[], kind: 'chat' | 'image'): Provider[] 
   })
 }
 
-const followers: ((registry: ModelProvider[] | null) => void)[] = []
+const changes = newNotice<[registry: ModelProvider[] | null]>()
 
 /** Calls back whenever the account's registry has changed, and with null when its session ended. */
-export const onCatalogo = (follow: (registry: ModelProvider[] | null) => void) => void followers.push(follow)
+export const onCatalogo = changes.on
 
 /** Makes the chat and image lists anew from the account's registry, and keeps what is selected where that still exists. */
 export const aplicarLlmProviders = (registry: ModelProvider[]) => {
@@ -148,7 +149,7 @@ export const aplicarLlmProviders = (registry: ModelProvider[]) => {
   ) {
     coopToast(t('Modelo indisponível; seleção atualizada.'))
   }
-  if (JSON.stringify(registry) !== JSON.stringify(before)) for (const follow of followers) follow(registry)
+  if (JSON.stringify(registry) !== JSON.stringify(before)) changes.tell(registry)
 }
 
 /** The account's session ended or changed: nothing of its registry stays. */
@@ -162,5 +163,5 @@ export const clearCatalogo = (lists: boolean) => {
     state.currentProviderId = state.currentImageProviderId = null
     state.currentModelId = state.currentImageModelId = ''
   }
-  for (const follow of followers) follow(null)
+  changes.tell(null)
 }

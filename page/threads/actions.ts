@@ -1,3 +1,4 @@
+import { newNotice } from '../../common/notice'
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -18,15 +19,15 @@ import { type Thread, threadById } from './thread'
  * by its id, sets what is to be, and answers the thread; undefined when nobody has it.
  */
 
-const followers: ((thread: Thread) => void)[] = []
+const actions = newNotice<[Thread]>()
 
 /** Calls back when somebody has done something to a thread. */
-export const onAction = (follow: (thread: Thread) => void) => void followers.push(follow)
+export const onAction = actions.on
 
-const leavers: ((thread: Thread) => void)[] = []
+const removals = newNotice<[Thread]>()
 
 /** Calls back before a thread goes for good. */
-export const onRemoval = (follow: (thread: Thread) => void) => void leavers.push(follow)
+export const onRemoval = removals.on
 
 /** One that is on the device is changed at once; another is read first. */
 const change = async (id: number, edit: (thread: Thread) => void): Promise<Thread | undefined> => {
@@ -34,7 +35,7 @@ const change = async (id: number, edit: (thread: Thread) => void): Promise<Threa
   if (!thread) return undefined
   edit(thread)
   void saveThread(thread)
-  for (const follow of followers) follow(thread)
+  actions.tell(thread)
   redraw()
   return thread
 }
@@ -122,7 +123,7 @@ export const removeThread = async (id: number) => {
     delete origin.privateBranch
     void saveThread(origin)
   }
-  for (const leave of leavers) leave(thread)
+  removals.tell(thread)
   forgetDraft(id)
   const gone = [takeFromCloud(thread), dropThread(thread)]
   if (state.activeThreadId === id) deactivate()

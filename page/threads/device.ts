@@ -1,3 +1,4 @@
+import { newNotice } from '../../common/notice'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { accountState, state } from '../kernel/state'
@@ -44,10 +45,10 @@ export const failed = (error: unknown) => {
   coopToast(t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'))
 }
 
-const followers: (() => void)[] = []
+const writings = newNotice()
 
 /** Calls back whenever this window has written something of the account. */
-export const onWritten = (follow: () => void) => void followers.push(follow)
+export const onWritten = writings.on
 
 /**
  * Replaces records as `storage.change` does, and tells the other windows which of them are `news`. Answers whether the device
@@ -57,7 +58,7 @@ export const write = async (keys: string[], change: Parameters<typeof storage.ch
   try {
     await storage.change(keys, change)
     windows?.postMessage({ keys: news } satisfies News)
-    for (const follow of followers) follow()
+    writings.tell()
     return true
   } catch (error) {
     failed(error)

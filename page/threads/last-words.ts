@@ -1,4 +1,5 @@
 import { redraw } from '../kernel/markup'
+import { inOneWindow } from '../kernel/one-window'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { stampChanges } from './changes'
@@ -65,15 +66,11 @@ const takeAll = async () => {
 }
 
 /** Takes up what pages of this browser left in their last moment: one window at a time, or a new thread would come twice. */
-export const takeLastWords = async () => {
-  const { locks } = navigator
-  try {
-    await (locks ? locks.request('velmora-last-words', takeAll) : takeAll())
-  } catch (error) {
+export const takeLastWords = () =>
+  inOneWindow('velmora-last-words', takeAll).catch(error => {
     // The next start finds them too.
     console.warn('[Velmora] Últimas palavras não lidas:', error)
-  }
-}
+  })
 
 globalThis.addEventListener?.('storage', ({ key, newValue }) => {
   if (newValue && key?.startsWith(PREFIX) && ready()) void takeLastWords()

@@ -1,3 +1,4 @@
+import { newNotice } from '../../common/notice'
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
@@ -28,10 +29,10 @@ declare module './drafts' {
   }
 }
 
-const followers: ((thread: Thread | null) => void)[] = []
+const changes = newNotice<[Thread | null]>()
 
 /** Calls back whenever another thread was opened, and with null when none is open any more. */
-export const onThreadChange = (follow: (thread: Thread | null) => void) => void followers.push(follow)
+export const onThreadChange = changes.on
 
 /** The person as they are now, frozen into a thread so that its answers keep their tone. */
 export const snapshotUserContext = (): Thread['userContext'] =>
@@ -92,7 +93,7 @@ export const activate = (thread: Thread) => {
   state.promptText = takeDraft(thread.id)
   discardVirginThreads(thread.id)
   applyThreadKind()
-  for (const follow of followers) follow(thread)
+  changes.tell(thread)
 }
 
 /** Closes the open thread. */
@@ -106,7 +107,7 @@ export const deactivate = () => {
   state.currentThreadAttachments = []
   // The next prompt begins a thread of its own, and owes nothing to the mode or the server of this one.
   applyThreadKind()
-  for (const follow of followers) follow(null)
+  changes.tell(null)
 }
 
 const firstMessage = () => newMessage({ role: 'ai', greeting: true, content: greeting() })

@@ -1,3 +1,4 @@
+import { newNotice } from '../../common/notice'
 import { printOf } from '../../common/print'
 import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
@@ -46,14 +47,10 @@ export const addThread = (thread: Thread, first = false) => {
   else state.threads.push(thread)
 }
 
-const followers: ((thread: Thread, gone: boolean) => void)[] = []
+const news = newNotice<[thread: Thread, gone: boolean]>()
 
 /** Calls back when a thread was changed or deleted from elsewhere: another device, or another window. */
-export const onNewsOf = (follow: (thread: Thread, gone: boolean) => void) => void followers.push(follow)
-
-const tellOf = (thread: Thread, gone: boolean) => {
-  for (const follow of followers) follow(thread, gone)
-}
+export const onNewsOf = news.on
 
 const withoutMessages = (thread: Thread) => JSON.stringify({ ...thread, messages: undefined })
 
@@ -165,7 +162,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     for (const step of undo) step()
     storeLater(kept)
   }
-  for (const thread of renewed) tellOf(thread, false)
+  for (const thread of renewed) news.tell(thread, false)
   // A reply that began before a logout writes into a record of its own: the one that is shown now hears of it here.
   const old = kept.filter(thread => threadById(thread.id) !== thread)
   if (old.length) void follow({ keys: old.flatMap(thread => homes.get(thread)?.key ?? []) })
@@ -192,7 +189,7 @@ const leaving = new WeakSet<Thread>()
 /** Takes away a thread that was deleted elsewhere. While a reply is written into it, it stays until that has ended. */
 export const threadGone = (thread: Thread) => {
   if (isAnswered(thread)) return void leaving.add(thread)
-  tellOf(thread, true)
+  news.tell(thread, true)
   void dropThread(thread)
   redraw()
 }
@@ -365,7 +362,7 @@ const follow = async ({ keys }: { keys: string[] }) => {
     // What this window is about to write takes up the other's by itself, or gives way to it.
     if (thread && (changed.has(thread) || (found && isTaken(thread, found.record)))) continue
     if (found && thread) {
-      if (catchUp(thread, found)) tellOf(thread, false)
+      if (catchUp(thread, found)) news.tell(thread, false)
     } else if (found && !isVirginThread(found.record)) {
       homes.set(found.record, { key, copy: found.copy, known: withoutMessages(found.record) })
       state.threads.push(found.record)

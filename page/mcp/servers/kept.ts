@@ -2,6 +2,7 @@ import { type Keeper, type Kept, nothingKept } from '../../../common/mcp/kept'
 import { edition } from '../../account/settings'
 import { transact } from '../../kernel/database'
 import { t } from '../../kernel/language'
+import { inOneWindow } from '../../kernel/one-window'
 
 /** The one account of this device. Its key never leaves the browser, and goes with the record. */
 interface Shelf {
@@ -48,7 +49,7 @@ const readKept = async ({ key, iv, data }: Shelf): Promise<Kept> =>
   JSON.parse(new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data)))
 
 /** Windows take turns: what one of them changes builds on what the others did. */
-const inTurn = async <Result>(work: () => Promise<Result>): Promise<Result> => navigator.locks.request(NAME, work)
+const inTurn = <Result>(work: () => Promise<Result>) => inOneWindow(NAME, work)
 
 /** Where the browser has no database or no encryption for this page, things last as long as the page. */
 let loose: { account: string; kept: Kept } | null = null
@@ -109,7 +110,5 @@ export const withKept = async <Result>(
 export const keeperOf = (account: string | null): Keeper => ({
   fetch,
   keep: work => withKept(account, work),
-  // A page that came without https has no locks.
-  inTurn: (what, work) =>
-    navigator.locks ? navigator.locks.request(`${NAME} ${what}`, work).then(result => result) : work(),
+  inTurn: (what, work) => inOneWindow(`${NAME} ${what}`, work),
 })
