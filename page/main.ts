@@ -1,6 +1,5 @@
 import './kernel/look.css'
 import './kernel/older.css'
-import './kernel/double-click'
 import './kernel/older'
 import './kernel/wheel'
 import { startAppearance } from './kernel/appearance'

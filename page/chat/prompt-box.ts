@@ -1,13 +1,12 @@
 import './prompt-box.css'
-import { live } from 'lit-html/directives/live.js'
 import { leadFocus, writeOn } from '../kernel/focus'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw, redrawNow } from '../kernel/markup'
+import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
-import { isSending } from '../kernel/typing'
+import { intoText, textBox } from '../kernel/text-box'
 import { promptPlaceholder } from '../threads/modes'
 import { keepPromptSoon, onThreadChange } from '../threads/open'
 import { activeThread } from '../threads/thread'
@@ -63,18 +62,10 @@ const coopPublishTypingThrottled = (text: string) => {
   }, 400)
 }
 
-const typed = (event: Event) => {
-  state.promptText = (event.currentTarget as HTMLTextAreaElement).value
+const typed = (text: string) => {
+  state.promptText = text
   keepPromptSoon()
-  coopPublishTypingThrottled(state.promptText)
-  // In this same frame, so that the box never shows its text cut.
-  redrawNow()
-}
-
-const handlePromptKey = (event: KeyboardEvent) => {
-  if (!isSending(event)) return
-  event.preventDefault()
-  if (!answersHere()) void sendMessage()
+  coopPublishTypingThrottled(text)
 }
 
 /** The button sends and stops in one place: the second half of a double click is no wish to do the other. */
@@ -110,23 +101,10 @@ const sendButton = () => {
 
 const hint = () => (isReader() ? t('Crie sua conta gratuita para continuar a conversar') : promptPlaceholder())
 
-/**
- * The layer behind the field holds the same text in the same type: it gives the box its height without anything being
- * measured, and marks the file ids.
- */
-const layer = () =>
-  html`<div class="prompt-highlight" id="promptHighlight" dir="auto" aria-hidden="true" data-hint=${state.promptText ? '' : hint()}>${state.promptText
+const marked = () =>
+  html`<span id="promptHighlight">${state.promptText
     .split(FILE_ID)
-    .map((part, at) => (at % 2 ? html`<mark class="fid-token">${part}</mark>` : part))}\u200b</div>`
-
-const syncPromptHighlight = (event: Event) => {
-  const { previousElementSibling: behind, scrollTop } = event.currentTarget as HTMLTextAreaElement
-  behind!.scrollTop = scrollTop
-}
-
-const focusField = (event: Event) => {
-  if (!(event.target as Element).closest('button, select, textarea, .ai-popover')) promptField()?.focus()
-}
+    .map((part, at) => (at % 2 ? html`<mark class="fid-token">${part}</mark>` : part))}</span>`
 
 const parts = () => {
   const thread = activeThread()
@@ -135,23 +113,18 @@ const parts = () => {
 
 export const promptBox = () => html`<div class="prompt-place">
   ${pieces(promptEdge)}
-  <div class="prompt" @click=${focusField}>
+  <div class="prompt" @click=${intoText}>
     ${parts()}
-    <div class="prompt-text">
-      ${layer()}
-      <textarea
-        id="promptInput"
-        rows="1"
-        dir="auto"
-        placeholder=${hint()}
-        aria-label=${t('Digite seu prompt...')}
-        ?disabled=${isHeldUp()}
-        .value=${live(state.promptText)}
-        @input=${typed}
-        @scroll=${syncPromptHighlight}
-        @keydown=${handlePromptKey}
-      ></textarea>
-    </div>
+    ${textBox({
+      id: 'promptInput',
+      text: state.promptText,
+      typed,
+      send: () => answersHere() || void sendMessage(),
+      hint: hint(),
+      label: t('Digite seu prompt...'),
+      disabled: isHeldUp(),
+      marked: marked(),
+    })}
     <div class="row">${pieces(promptTools)}<span class="grow"></span>${sendButton()}</div>
   </div>
 </div>`

@@ -1,5 +1,4 @@
 import './composer.css'
-import { live } from 'lit-html/directives/live.js'
 import { below, type FillPrompt } from '../chat/prompt'
 import { leadFocus, writeOn } from '../kernel/focus'
 import { icon } from '../kernel/icon'
@@ -8,7 +7,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
-import { isSending } from '../kernel/typing'
+import { intoText, textBox } from '../kernel/text-box'
 import { followEnd } from './lists'
 import { codePlaces } from './places'
 import { type CodeProjectState, giveBack, isBusy } from './project'
@@ -63,12 +62,6 @@ const codeEnviar = async (project: CodeProjectState) => {
   project.suggest(text)
   project.mensagens.push({ tipo: 'pedido', texto: text })
   redraw()
-}
-
-const codePromptKey = (event: KeyboardEvent, project: CodeProjectState) => {
-  if (!isSending(event)) return
-  event.preventDefault()
-  codeEnviar(project)
 }
 
 const codeFilaRemover = (project: CodeProjectState) => {
@@ -150,30 +143,18 @@ const steering = (project: CodeProjectState) =>
     : nothing
 
 /** Where the person says what they need. */
-export const composer = (project: CodeProjectState) => {
-  const placeholder = project.suggest ? t('Sugerir ao anfitrião…') : t('Diga o que precisa nesta pasta…')
-  return html`<div class="prompt-place">
+export const composer = (project: CodeProjectState) => html`<div class="prompt-place">
     ${project.rascunhos.map((text, at) => draft(project, text, at))} ${queue(project)}
-    <div
-      class="prompt"
-      @click=${({ target }: Event) => (target as Element).closest('button, select, textarea, .menu') || promptBox()?.focus()}
-    >
-      <div class="prompt-text">
-        <div class="prompt-highlight" dir="auto" aria-hidden="true">${project.texto}\u200b</div>
-        <textarea
-          id="codePrompt"
-          rows="1"
-          dir="auto"
-          placeholder=${placeholder}
-          aria-label=${placeholder}
-          .value=${live(project.texto)}
-          @input=${({ target }: Event) => {
-            project.texto = (target as HTMLTextAreaElement).value
-            redraw()
-          }}
-          @keydown=${(event: KeyboardEvent) => codePromptKey(event, project)}
-        ></textarea>
-      </div>
+    <div class="prompt" @click=${intoText}>
+      ${textBox({
+        id: 'codePrompt',
+        text: project.texto,
+        typed: text => {
+          project.texto = text
+        },
+        send: () => void codeEnviar(project),
+        hint: project.suggest ? t('Sugerir ao anfitrião…') : t('Diga o que precisa nesta pasta…'),
+      })}
       <div class="row">
         <div class="chips">${pieces(codePlaces.chips)}</div>
         <span class="grow"></span>
@@ -193,4 +174,3 @@ export const composer = (project: CodeProjectState) => {
     </div>
     ${pieces(codePlaces.foot)}
   </div>`
-}

@@ -1,14 +1,14 @@
 import './panel.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { onAccount } from '../account/lifetime'
-import { overlayOpens } from '../kernel/dialog'
+import { closeOverlay, overlay } from '../kernel/dialog'
 import { leadFocus, noteFocus, writeOn } from '../kernel/focus'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing, redraw, redrawNow } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { isSending } from '../kernel/typing'
+import { textBox } from '../kernel/text-box'
 import { activeThread, getThreadKind } from '../threads/thread'
 import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
@@ -32,8 +32,7 @@ const focusField = () => redraw(() => queueMicrotask(() => field()?.focus()))
 let comeBack: ReturnType<typeof noteFocus> | undefined
 
 const fecharConcierge = () => {
-  // The dialog gives the focus back when it closes, but not when it is only taken away.
-  ;(document.getElementById('concOverlay') as HTMLDialogElement | null)?.close()
+  closeOverlay('concOverlay')
   comeBack?.('.conc')
   state.concierge.isShown = false
   redraw()
@@ -63,11 +62,6 @@ const send = (event?: Event) => {
   const text = talk.typed.trim()
   if (!text && !talk.colados.length) return
   if (askHere(text)) talk.typed = ''
-}
-
-const key = (event: KeyboardEvent) => {
-  if (!isSending(event)) return
-  send(event)
 }
 
 /** Notes a text that comes from elsewhere, of which nobody knows who wrote it. An address is what the person is after. */
@@ -107,28 +101,23 @@ const pastedFile = (talk: Talk, file: Pasted) => {
   </span>`
 }
 
-const form = (talk: Talk) => html`<form id="concForm" @submit=${send}>
+const form = (talk: Talk) => html`<form
+  id="concForm"
+  ${ref(goOn)}
+  @submit=${send}
+  @paste=${(event: ClipboardEvent) => paste(event, talk)}
+  @drop=${(event: DragEvent) => noteText(event.dataTransfer, talk)}
+>
   ${talk.colados.length ? html`<div class="pasted-row">${talk.colados.map(file => pastedFile(talk, file))}</div>` : nothing}
-  <div class="grows">
-    <div aria-hidden="true">${talk.typed}\u200b</div>
-    <textarea
-      id="concInput"
-      rows="1"
-      dir="auto"
-      placeholder="Pergunte como usar a plataforma..."
-      aria-label="Pergunte como usar a plataforma..."
-      .value=${talk.typed}
-      @input=${(event: Event) => {
-        talk.typed = (event.currentTarget as HTMLTextAreaElement).value
-        // In this same frame, so that the box never shows its text cut.
-        redrawNow()
-      }}
-      ${ref(goOn)}
-      @keydown=${key}
-      @paste=${(event: ClipboardEvent) => paste(event, talk)}
-      @drop=${(event: DragEvent) => noteText(event.dataTransfer, talk)}
-    ></textarea>
-  </div>
+  ${textBox({
+    id: 'concInput',
+    text: talk.typed,
+    typed: text => {
+      talk.typed = text
+    },
+    send,
+    hint: t('Pergunte como usar a plataforma...'),
+  })}
   <button class="send" id="concSend" title="Enviar" aria-label="Enviar" ?disabled=${!talk.typed.trim() && !talk.colados.length}>${icon('send-horizontal')}</button>
 </form>`
 
@@ -208,36 +197,16 @@ const head = (floats: boolean) => {
 
 const flow = (talk: Talk) => html`<div class="flow">${conciergeLines(talk)} ${form(talk)} ${whereItGoes()}</div>`
 
-/** A dialog element opens once it stands in the page. */
-const open = (element?: Element) => {
-  const dialog = element as HTMLDialogElement | undefined
-  queueMicrotask(() => {
-    if (!dialog?.isConnected || dialog.open) return
-    dialog.showModal()
-    overlayOpens()
-    field()?.focus()
-  })
-}
-
-let pressed: EventTarget | null = null
-
 /** In the middle of the window: nothing else can be used meanwhile. */
-const inTheMiddle = (talk: Talk) => html`<dialog
-  class="modal-overlay active"
-  id="concOverlay"
-  aria-label="Concierge"
-  ${ref(open)}
-  @cancel=${(event: Event) => {
-    event.preventDefault()
-    fecharConcierge()
-  }}
-  @pointerdown=${(event: Event) => {
-    pressed = event.target
-  }}
-  @click=${(event: Event) => event.target === event.currentTarget && pressed === event.target && fecharConcierge()}
->
-  ${talk.lines.length ? html`<div class="conc">${head(false)} ${rail(talk)} ${status(talk)} ${flow(talk)}</div>` : empty(talk)}
-</dialog>`
+const inTheMiddle = (talk: Talk) =>
+  overlay({
+    id: 'concOverlay',
+    label: 'Concierge',
+    leave: () => state.concierge.isShown && fecharConcierge(),
+    content: talk.lines.length
+      ? html`<div class="conc">${head(false)} ${rail(talk)} ${status(talk)} ${flow(talk)}</div>`
+      : empty(talk),
+  })
 
 const inTheCorner = (talk: Talk) =>
   html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${flow(talk)}</section>`

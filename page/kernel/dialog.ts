@@ -44,8 +44,7 @@ const close = (entry: (typeof opened)[number]) => {
   const at = opened.indexOf(entry)
   if (at < 0) return
   opened.splice(at, 1)
-  // Closed before it goes, so that the focus returns to where it came from.
-  document.querySelector<HTMLDialogElement>(`dialog[data-key="${entry.key}"]`)?.close()
+  closeOverlay(`dialog-${entry.key}`)
   // It may have been made anew meanwhile.
   entry.comeBack()
   entry.onClose?.()
@@ -106,46 +105,66 @@ const show = (element?: Element) => {
   })
 }
 
+interface Overlay {
+  id: string
+  label: string
+  /** What explains it, by its id. */
+  about?: string
+  /** The person leaves by the veil or Escape. */
+  leave: (event: Event) => unknown
+  content: unknown
+}
+
 /**
- * Only a press and a release on the veil itself leave: text selected past the edge of the box keeps it open, in either
- * direction. What is `beside` them stands in the last one, since a browser lets nothing else be used.
+ * Lies over the page, of which nothing else can be used meanwhile. Only a press and a release on the veil itself leave: text
+ * selected past the edge of the box keeps it open, in either direction.
  */
+export const overlay = ({ id, label, about, leave, content }: Overlay) => html`<dialog
+  class="modal-overlay active"
+  id=${id}
+  tabindex="-1"
+  aria-label=${label}
+  aria-describedby=${about ?? nothing}
+  ${ref(show)}
+  @cancel=${(event: Event) => event.target === event.currentTarget && leave(event)}
+  @close=${leave}
+  @pointerdown=${(event: Event) => {
+    pressed = event.target
+  }}
+  @click=${(event: MouseEvent) => {
+    const veil = event.currentTarget
+    const released = document.elementFromPoint(event.clientX, event.clientY)
+    if ([event.target, pressed, released].every(one => one === veil)) leave(event)
+    pressed = null
+  }}
+>${content}</dialog>`
+
+/** Closed before it goes, so that the focus returns to where it came from. */
+export const closeOverlay = (id: string) => (document.getElementById(id) as HTMLDialogElement | null)?.close()
+
+/** What is `beside` them stands in the last one, since a browser lets nothing else be used. */
 export const dialogs = (beside: unknown) => [
   opened.length ? '' : beside,
   ...opened.map(entry =>
     keyed(
       entry.key,
-      html`<dialog
-        class="modal-overlay active"
-        data-key=${entry.key}
-        tabindex="-1"
-        aria-label=${entry.title}
-        aria-describedby=${entry.look === 'says' && entry.body ? `says-${entry.key}` : nothing}
-        ${ref(show)}
-        @cancel=${(event: Event) => event.target === event.currentTarget && leave(entry, event)}
-        @close=${(event: Event) => leave(entry, event)}
-        @pointerdown=${(event: Event) => {
-          pressed = event.target
-        }}
-        @click=${(event: MouseEvent) => {
-          const veil = event.currentTarget
-          const released = document.elementFromPoint(event.clientX, event.clientY)
-          if ([event.target, pressed, released].every(one => one === veil)) void leave(entry, event)
-          pressed = null
-        }}
-      >
-        <div class="modal ${entry.look ?? ''}">
-          <header>
-            <h2>${entry.title}</h2>
-            <button class="icon modal-x" type="button" title="Fechar" aria-label="Fechar" @click=${(event: Event) => leave(entry, event)}>
-              ${icon('x')}
-            </button>
-          </header>
-          ${entry.body ? html`<div class="modal-body" id="says-${entry.key}">${entry.body()}</div>` : ''}
-          ${entry.footer ? html`<footer class="modal-buttons">${entry.footer()}</footer>` : ''}
-        </div>
-        ${entry === opened.at(-1) ? beside : ''}
-      </dialog>`,
+      overlay({
+        id: `dialog-${entry.key}`,
+        label: entry.title,
+        about: entry.look === 'says' && entry.body ? `says-${entry.key}` : undefined,
+        leave: event => leave(entry, event),
+        content: html`<div class="modal ${entry.look ?? ''}">
+            <header>
+              <h2>${entry.title}</h2>
+              <button class="icon modal-x" type="button" title="Fechar" aria-label="Fechar" @click=${(event: Event) => leave(entry, event)}>
+                ${icon('x')}
+              </button>
+            </header>
+            ${entry.body ? html`<div class="modal-body" id="says-${entry.key}">${entry.body()}</div>` : ''}
+            ${entry.footer ? html`<footer class="modal-buttons">${entry.footer()}</footer>` : ''}
+          </div>
+          ${entry === opened.at(-1) ? beside : ''}`,
+      }),
     ),
   ),
 ]

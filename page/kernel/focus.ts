@@ -1,19 +1,17 @@
-import { isMidWord } from './typing'
+import { keepPresses } from './presses'
+import { isMidWord, isText } from './typing'
 
 /*
  * Nothing takes the focus from somebody who is typing. Where the page moves it by itself, it does so with `leadFocus`; only what
  * a person's own click or key asks for focuses directly.
  */
 
-const TEXT =
-  'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type=button], [type=submit], [type=checkbox], [type=radio], [type=file], [type=range], [type=color])'
-
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /** The field that takes what somebody types at this moment. */
 const typedField = () => {
   const field = document.activeElement as Field | null
-  return field?.matches(TEXT) && !field.readOnly ? field : null
+  return field && isText(field) ? field : null
 }
 
 /** Moves the focus for the person's convenience, and answers whether it is there. Whoever is in another field stays there. */
@@ -43,7 +41,7 @@ const placeOf = (element: Element) => {
 
 const controlsIn = (around: Element) =>
   [...around.querySelectorAll<HTMLElement>(CONTROL)].filter(
-    one => !(one.matches(TEXT) && !(one as Field).readOnly) && !one.closest('[inert]') && one.checkVisibility(),
+    one => !isText(one) && !one.closest('[inert]') && one.checkVisibility(),
   )
 
 /**
@@ -84,31 +82,17 @@ export const noteFocus = () => {
 }
 
 /** A control that can't be used for the moment, and the one that has the focus meanwhile. */
-let lent: { from: HTMLButtonElement; to: HTMLElement } | undefined
+let restingButton: { from: HTMLButtonElement; to: HTMLElement } | undefined
 
 const giveBack = () => {
-  if (!lent) return
-  const { from, to } = lent
+  if (!restingButton) return
+  const { from, to } = restingButton
   // Whoever has gone on elsewhere stays there.
   const isFree = [to, document.body, null].includes(document.activeElement as HTMLElement)
   if (isFree && from.isConnected && from.disabled) return
-  lent = undefined
+  restingButton = undefined
   if (isFree) from.focus({ preventScroll: true })
 }
-
-/** Where the focus has come by itself last, and when. */
-let came = { to: null as HTMLElement | null, at: 0 }
-/** Nobody notices it sooner, in ms: a key that is pressed by then was meant for what stood there before. */
-const NOTICED = 300
-globalThis.addEventListener?.(
-  'keydown',
-  event => {
-    if (!['Enter', ' '].includes(event.key) || event.target !== came.to || performance.now() - came.at > NOTICED) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  },
-  true,
-)
 
 /**
  * Draws. What has the focus and is made anew in another place keeps it, and in a field the letter where somebody was. Where it
@@ -139,6 +123,6 @@ export const keepingFocus = (draw: () => void) => {
   const heir = heirOf(place)
   if (!heir) return
   heir.focus({ preventScroll: true })
-  came = { to: heir, at: performance.now() }
-  if (isThere) lent = { from: focused as HTMLButtonElement, to: heir }
+  keepPresses(focused!)
+  if (isThere) restingButton = { from: focused as HTMLButtonElement, to: heir }
 }

@@ -1,8 +1,15 @@
 const nowhere = { field: null as Element | null, at: 0 }
 let last = nowhere
 
-const follow = (type: 'input' | 'pointerdown' | 'keydown', then: (event: Event) => void) =>
+/** Hears of what the person does before the page does. */
+export const follow = <Type extends keyof WindowEventMap>(type: Type, then: (event: WindowEventMap[Type]) => unknown) =>
   globalThis.addEventListener?.(type, then, true)
+
+const TEXT =
+  'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type=button], [type=submit], [type=checkbox], [type=radio], [type=file], [type=range], [type=color])'
+
+/** Whether somebody can type there. */
+export const isText = (element: Element) => element.matches(TEXT) && !(element as HTMLInputElement).readOnly
 
 follow('input', event => {
   // Only text has one, and neither a ticked box nor a chosen file.
@@ -12,8 +19,7 @@ follow('input', event => {
 follow('pointerdown', () => {
   last = nowhere
 })
-follow('keydown', event => {
-  const { key, ctrlKey, metaKey } = event as KeyboardEvent
+follow('keydown', ({ key, ctrlKey, metaKey }) => {
   if (ctrlKey || metaKey || ['Enter', 'Escape', 'Tab'].includes(key)) last = nowhere
 })
 
@@ -33,7 +39,3 @@ export const isTyping = (own?: string) => !!last.field && stands(last.field) && 
 export const restOfTyping = async (own: string) => {
   while (isTyping(own)) await new Promise(done => setTimeout(done, 100))
 }
-
-/** Whether a key sends what stands in a field: the Enter that takes over a suggestion of the input method is not ours. */
-export const isSending = ({ key, shiftKey, isComposing, keyCode }: KeyboardEvent) =>
-  key === 'Enter' && !shiftKey && !isComposing && keyCode !== 229
