@@ -17,6 +17,7 @@ test.each([
   ['ls\n\n\ncd', 'ls\n\n\ncd'],
   ['ls\n \n\n\t\n\nrm -r .', 'ls\n⋮\nrm -r .'],
   [`ls${'\u00a0'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
+  [`ls${'\u2800'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
 ])('%j is in sight as a whole', (text, shown) => {
   expect(inSight(text)).toBe(shown)
 })

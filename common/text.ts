@@ -29,6 +29,8 @@ export const undisguised = (text: string) => text.replace(DISGUISE, writtenOut)
 /** The same where a text may be long: what stands far below or beside an empty beginning would be overlooked. */
 export const inSight = (text: string) =>
   undisguised(text)
+    // Nobody tells this sign from a space.
+    .replaceAll('\u2800', ' ')
     .replace(/\n(?:[^\S\n]*\n){3,}/g, '\n⋮\n')
     .replace(/[^\S\n]{40,}/g, ' ⋯ ')
 

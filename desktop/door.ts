@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 
@@ -20,7 +20,12 @@ export interface Door {
 
 /** Makes this the one program with this data folder. Where one runs already, it comes forward and tells its service. */
 export const openDoor = async (data: string, service: string): Promise<Door | { running: string }> => {
-  mkdirSync(data, { recursive: true, mode: 0o700 })
+  try {
+    mkdirSync(data, { recursive: true, mode: 0o700 })
+    accessSync(data, constants.W_OK)
+  } catch {
+    throw new Error(`The folder ${data}, where it keeps what is yours, can't be written.`)
+  }
   const name = createHash('sha256').update(data).digest('hex').slice(0, 16)
   const door = process.platform === 'win32' ? `\\\\.\\pipe\\velmora-${name}` : join(data, 'door')
   const running = await knock(door)

@@ -39,3 +39,11 @@ test('a path that depends on where the program was started is none', () => {
   folders.add('/')
   expect(folders.find('site')).toBeNull()
 })
+
+test.each(['null', '[null]'])('folders are picked anew where %s is all that was noted', noted => {
+  const file = join(home, 'noted.json')
+  writeFileSync(file, noted)
+  const folders = openFolders(file)
+  folders.add(home)
+  expect(folders.find(home)).toBe(home)
+})

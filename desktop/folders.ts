@@ -42,7 +42,7 @@ export const isWithin = (folder: string, path: string) => {
 export const openFolders = (file: string): Folders => {
   let picked: string[] = []
   try {
-    picked = JSON.parse(readFileSync(file, 'utf8'))
+    picked = [JSON.parse(readFileSync(file, 'utf8'))].flat().filter(folder => typeof folder === 'string')
   } catch {
     // Nobody has picked one yet, or they are picked anew.
   }

@@ -1,5 +1,5 @@
 import { piecesOf } from '../../common/change'
-import { undisguised } from '../../common/text'
+import { inSight } from '../../common/text'
 import type { Box } from './box'
 import { type Markup, markup } from './markup'
 
@@ -27,7 +27,7 @@ const named = (text: string, values: Record<string, string> = {}): Markup[] =>
 export const askIn = async ({ t, show, close }: Box, question: Question, signal?: AbortSignal) => {
   const { title, text, values, command, change, facts = [], yes, no } = question
   const answer = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
-    <div class="asked">${command === undefined ? '' : markup`<pre>${undisguised(command)}</pre>`}
+    <div class="asked">${command === undefined ? '' : markup`<pre>${inSight(command)}</pre>`}
     ${change ? markup`<pre class="change">${piecesOf(change).map(({ kind, text }) => markup`<span class="${kind}">${text}</span>`)}</pre>` : ''}
     <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl></div>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>

@@ -1,5 +1,5 @@
 import { bootstrap } from '../../common/invites'
-import { closeAllDialogs, sure, tell, vxPrompt } from '../kernel/dialog'
+import { closeAllDialogs, sure, vxPrompt } from '../kernel/dialog'
 import { keep, kept } from '../kernel/kept'
 import { i18nSavePref, setLanguage, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -141,20 +141,24 @@ const initAdminState = async (user: User) => {
   if (!fbAuthAvailable() || !edition.backend) return
   try {
     const code = pendingInvite.get(user.userId)
+    let refusal = ''
     if (code) {
       await claimInvite(code)
         .then(() => {
           pendingInvite.forget(user.userId)
           void services.models?.invalidateUserFeatures()
         })
-        .catch(error => console.warn('[Velmora] claim-invite falhou:', error))
+        .catch(error => {
+          refusal = error.message
+          console.warn('[Velmora] claim-invite falhou:', error)
+        })
     }
     const { admin, role, orgId = '' } = await ask(bootstrap, {})
     if (state.currentUser !== user) return
     state.adminRole = role || (admin ? 'superadmin' : '')
     state.adminOrg = orgId
     redraw()
-    if (!state.adminRole && !user.guest) void askForInvite(user)
+    if (!state.adminRole && !user.guest) void askForInvite(user, refusal)
   } catch (error) {
     console.warn('[Velmora] Papel da conta indisponível:', error)
     void nextChance().then(async () => {
@@ -163,11 +167,12 @@ const initAdminState = async (user: User) => {
   }
 }
 
-const askForInvite = async (user: User) => {
+/** Of a code that was refused, the person first reads why. */
+const askForInvite = async (user: User, refusal: string) => {
   const text = t(
     'Sua conta ainda não tem um convite aceito, então a IA na nuvem está desligada para ela.\n\nVocê tem um código de convite?',
   )
-  if (!(await sure(text, t('Informar código')))) return
+  if (!(await sure(refusal ? `${refusal}\n\n${text}` : text, t('Informar código')))) return
   const code = await vxPrompt(t('Código de convite'), pendingInvite.get(user.userId) ?? '')
   if (!code || state.currentUser !== user) return
   try {
@@ -177,8 +182,7 @@ const askForInvite = async (user: User) => {
     await initAdminState(user)
     services.models?.invalidateUserFeatures()
   } catch (error) {
-    await tell((error as Error).message)
-    if (state.currentUser === user) void askForInvite(user)
+    if (state.currentUser === user) void askForInvite(user, (error as Error).message)
   }
 }
 

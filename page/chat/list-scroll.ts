@@ -82,6 +82,8 @@ export const newScroll = () => {
 
   const scrolled = () => {
     const top = list!.scrollTop
+    // Browsers tell late where the list was led, maybe once the person has taken over.
+    if (top === lastTop) return
     const isUp = top < lastTop
     // Only a way up leaves the end, or being led: the list also grows away from under a reader who did nothing.
     if (limit() - top < (held && isUp ? 1 : 24)) atEnd = true
@@ -96,6 +98,7 @@ export const newScroll = () => {
     if (!reading) return
     leave()
     atEnd = false
+    lastTop = list!.scrollTop
   }
 
   const hold = () => {

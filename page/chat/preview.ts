@@ -33,14 +33,17 @@ const madeOf = (text: string) => {
   return new Blob([isDrawing ? text : pageOf(text)], { type: isDrawing ? 'image/svg+xml' : 'text/html' })
 }
 
+/** Whoever works with a page fills in its forms, answers its questions and follows its links. */
+const allowedIn = (isPrivate: boolean) => `allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}`
+
 /** A text as a page of its own. Where it is private, its scripts run only if the person allowed it. */
-export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate) => {
+export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate, allowed = allowedIn(isPrivate)) => {
   const fill = ({ currentTarget }: Event) =>
     (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate, runs }, '*')
   return html`<iframe
     title=${t('Preview')}
     src="/preview.html"
-    sandbox="allow-scripts allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}"
+    sandbox="allow-scripts ${allowed}"
     @load=${{ once: true, handleEvent: fill }}
   ></iframe>`
 }

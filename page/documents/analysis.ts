@@ -20,7 +20,7 @@ import type { Thread, ThreadAttachment } from '../threads/thread'
 import { untilRead } from './adding'
 import { readFileContent } from './extract'
 import { changeFile, fileOf, isPart, isPicture, lookOf } from './files'
-import { storedFile } from './reading'
+import { storedFile, tellAbsent } from './reading'
 
 /** Characters of a document that one analysis reads. */
 const ANALYSIS_READ_MAX = 150_000
@@ -64,7 +64,11 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
   const { thread, request } = turn
   const { name } = file
   const isSeen = isPicture(file)
-  if (isSeen ? file.extractError || !(await storedFile(file)) : !text) {
+  if (isSeen && !file.extractError && !(await storedFile(file))) {
+    tellAbsent(file)
+    return null
+  }
+  if (isSeen ? file.extractError : !text) {
     sayIn(thread, answer(isSeen ? t('Não foi possível ler a imagem "{name}".', { name }) : nothingIn(file)))
     return null
   }

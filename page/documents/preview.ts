@@ -25,7 +25,11 @@ const inside = (file: ThreadAttachment) => {
     </div>`
   }
   // What was saved from a preview is a page or a drawing, and shows as such.
-  if (generated && content) return previewFrame(content, getThreadKind(activeThread()) === 'cofre')
+  if (generated && content) {
+    const isPrivate = getThreadKind(activeThread()) === 'cofre'
+    // Nobody asked for it: the pointer only came by.
+    return previewFrame(content, isPrivate, !isPrivate, '')
+  }
   if (content) return html`<pre>${content.slice(0, SHOWN)}${content.length > SHOWN ? '…' : ''}</pre>`
   if (extracting) return note('loader-circle', t('extraindo conteúdo...'), 'ic-spin')
   return note('file', extractError ? t(extractError) : t('Sem prévia de texto disponível.'))

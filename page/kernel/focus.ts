@@ -1,4 +1,5 @@
 import { keepPresses } from './presses'
+import { state } from './state'
 import { isMidWord, isText } from './typing'
 
 /*
@@ -44,6 +45,12 @@ const controlsIn = (around: Element) =>
     one => !isText(one) && !one.closest('[inert]') && one.checkVisibility(),
   )
 
+/** Where whoever comes to a screen by key goes on: where they write, or at the first control. */
+const beginning = () => {
+  const main = document.querySelector('main') ?? document.body
+  return main.querySelector<HTMLElement>('.text-box > textarea:enabled') ?? controlsIn(main)[0]
+}
+
 /**
  * The control that now stands where one stood that can't be used any more: the next one there, or else the one before. Whoever was
  * in something that lay over the page goes on with what the page is about.
@@ -52,7 +59,7 @@ const heirOf = (place: ReturnType<typeof placeOf>) => {
   for (const [at, { element, before }] of place.entries()) {
     const around = place[at + 1]?.element as HTMLElement | undefined
     if (!around?.isConnected) continue
-    if (around === document.body) return controlsIn(document.querySelector('main') ?? around)[0]
+    if (around === document.body) return beginning()
     const controls = controlsIn(around)
     const mark = [element, before].find(one => one?.isConnected)
     const isBehind = (one: Element) =>
@@ -94,6 +101,9 @@ const giveBack = () => {
   if (isFree) from.focus({ preventScroll: true })
 }
 
+/** The screen that was drawn last. */
+let screen = state.view
+
 /**
  * Draws. What has the focus and is made anew in another place keeps it, and in a field the letter where somebody was. Where it
  * goes away or rests, who uses the keyboard goes on from there.
@@ -104,6 +114,8 @@ export const keepingFocus = (draw: () => void) => {
   const { selectionStart: from, selectionEnd: to } = field ?? {}
   const place = focused?.matches(':focus-visible') ? placeOf(focused) : []
   draw()
+  const isElsewhere = screen !== state.view
+  screen = state.view
   giveBack()
   const isThere = !!focused?.isConnected
   if (!place.length || (isThere && !focused.matches(':disabled'))) return
@@ -120,7 +132,7 @@ export const keepingFocus = (draw: () => void) => {
   if (anew && field) return queueMicrotask(goOn)
   // The rest of a word would press what comes next.
   if (field && (isThere || isMidWord())) return
-  const heir = heirOf(place)
+  const heir = isElsewhere ? beginning() : heirOf(place)
   if (!heir) return
   heir.focus({ preventScroll: true })
   keepPresses(focused!)
