@@ -4,7 +4,7 @@ import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, openThread } from './conversation'
-import { ana, atTheEnd, bruno, enter, newDevice, newStory, temporaryFolder } from './kit'
+import { ana, atTheEnd, bruno, enter, newDevice, newStory, signUp, temporaryFolder } from './kit'
 
 const test = newStory()
 
@@ -48,6 +48,14 @@ test('a colleague is asked into a room with one click, and comes in with another
     .first()
     .waitFor()
   expect(await card.count()).toBe(0)
+})
+
+test('whoever signs up with the code of another address reads why it was refused', async () => {
+  const invite = { active: true, role: 'member', orgId: 'acme', email: ana.email }
+  await service.backend.live.update({ 'invites/DA-ANA': invite })
+  const page = await (await newDevice()).newPage()
+  await signUp(page, service.url, { ...bruno, email: 'caio@exemplo.com' }, 'DA-ANA')
+  await page.getByRole('dialog', { name: 'Este convite é de outro e-mail.' }).waitFor()
 })
 
 test("an invitation goes into the team's channel once its webhook is known", async () => {

@@ -141,6 +141,7 @@ test('somebody without a mouse has a coding agent change a file, and hears each 
 
   const { here, reach, press, heard } = await byKeyboard(page)
   await press(new RegExp(`^${OURS}`))
+  await expect.poll(here).toBe('Escolher pasta do projeto')
   await press(/^Escolher pasta/)
   await expect.poll(here).toBe('Diga o que precisa nesta pasta…')
   await page.keyboard.type('Mude o preço')
@@ -166,6 +167,9 @@ test('somebody without a mouse has a coding agent change a file, and hears each 
   await page.keyboard.type('Falhe')
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await heard()).at(-1)).toMatch(/^A API de código recusou a credencial/)
+  await press('Fechar')
+  await press(new RegExp(`^${OURS}`))
+  await expect.poll(here).toBe('Diga o que precisa nesta pasta…')
   const waited = (await heard()).filter(text => /agente/.test(text))
   expect(waited).toEqual([`${asks} Editar o arquivo: preço.txt`, `${asks} Qual cor?`, 'O agente terminou em "loja".'])
 })

@@ -165,8 +165,13 @@ test('cells of a spreadsheet are pasted as text, though a picture of them comes 
 })
 
 test('a preview runs what the model wrote, and it reaches nothing of the program', async () => {
+  let alerts = 0
+  page.on('dialog', dialog => {
+    alerts++
+    void dialog.dismiss()
+  })
   api.answer = says(
-    `${F}html\n<p id="o"></p><script>let s; try { s = parent.document.title } catch { s = 'fechado' }; o.textContent = origin + ' ' + s</script>\n${F}`,
+    `${F}html\n<p id="o"></p><script>let s; try { s = parent.document.title } catch { s = 'fechado' }; o.textContent = origin + ' ' + s; alert(s)</script>\n${F}`,
   )
   await send(page, 'Uma página')
   await replyEnds(page)
@@ -175,7 +180,14 @@ test('a preview runs what the model wrote, and it reaches nothing of the program
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Reabrir' }).click()
   await page.frameLocator('.preview iframe').getByText('null fechado').waitFor()
+  await expect.poll(() => alerts).toBe(2)
+  await page.getByRole('button', { name: 'Salvar em Arquivos da Thread' }).click()
   await page.getByRole('button', { name: 'Fechar' }).click()
+  // Whose pointer only comes by the saved one sees it, and is asked nothing.
+  await page.locator('.file-thumb').hover()
+  await page.frameLocator('.file-preview iframe').getByText('null fechado').waitFor()
+  await page.mouse.move(0, 0)
+  expect(alerts).toBe(2)
 })
 
 test('stars, favourites and a rewind stay with the thread', async () => {
@@ -250,6 +262,21 @@ test('the list follows a reply only for those who are at its end', async () => {
   await list.getByText('Parte 79', { exact: true }).waitFor()
   await replyEnds(page)
   expect(await left()).toBeGreaterThan(400)
+})
+
+test('a click into an answer that is still coming keeps its words where they are', async () => {
+  await newThread(page, 'Clique')
+  const list = conversation(page)
+  api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
+  await send(page, 'muito')
+  await replyEnds(page)
+  api.answer = slowly(Array.from({ length: 40 }, (_, at) => `Linha ${at}`).join('\n\n'), 100)
+  await send(page, 'mais')
+  const line = list.getByText('Linha 2', { exact: true })
+  await line.click()
+  const { y } = (await line.boundingBox())!
+  await replyEnds(page)
+  expect((await line.boundingBox())!.y).toBe(y)
 })
 
 test('the sentence that comes after an answer pushes none of its buttons out of sight', async () => {
