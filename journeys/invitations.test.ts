@@ -4,7 +4,7 @@ import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { startVendors } from '../service/tasks/kit'
 import { newThread, openThread } from './conversation'
-import { ana, atTheEnd, bruno, enter, newDevice, newStory, signUp, temporaryFolder } from './kit'
+import { ana, atTheEnd, bruno, enter, fillSignUp, newDevice, newStory, temporaryFolder } from './kit'
 
 const test = newStory()
 
@@ -54,7 +54,8 @@ test('whoever signs up with the code of another address reads why it was refused
   const invite = { active: true, role: 'member', orgId: 'acme', email: ana.email }
   await service.backend.live.update({ 'invites/DA-ANA': invite })
   const page = await (await newDevice()).newPage()
-  await signUp(page, service.url, { ...bruno, email: 'caio@exemplo.com' }, 'DA-ANA')
+  await page.goto(service.url)
+  await fillSignUp(page, { ...bruno, email: 'caio@exemplo.com' }, 'DA-ANA')
   await page.getByRole('dialog', { name: 'Este convite é de outro e-mail.' }).waitFor()
 })
 

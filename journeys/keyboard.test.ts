@@ -167,7 +167,7 @@ test('somebody without a mouse has a coding agent change a file, and hears each 
   await page.keyboard.type('Falhe')
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await heard()).at(-1)).toMatch(/^A API de código recusou a credencial/)
-  await press('Fechar')
+  await press('Fechar', 'Shift+Tab')
   await press(new RegExp(`^${OURS}`))
   await expect.poll(here).toBe('Diga o que precisa nesta pasta…')
   const waited = (await heard()).filter(text => /agente/.test(text))

@@ -182,6 +182,7 @@ test('a preview runs what the model wrote, and it reaches nothing of the program
   await page.frameLocator('.preview iframe').getByText('null fechado').waitFor()
   await expect.poll(() => alerts).toBe(2)
   await page.getByRole('button', { name: 'Salvar em Arquivos da Thread' }).click()
+  await page.getByRole('button', { name: 'Salvar', exact: true }).click()
   await page.getByRole('button', { name: 'Fechar' }).click()
   // Whose pointer only comes by the saved one sees it, and is asked nothing.
   await page.locator('.file-thumb').hover()
