@@ -273,7 +273,7 @@ test('a click into an answer that is still coming keeps its words where they are
   await replyEnds(page)
   api.answer = slowly(Array.from({ length: 40 }, (_, at) => `Linha ${at}`).join('\n\n'), 100)
   await send(page, 'mais')
-  const line = list.getByText('Linha 2', { exact: true })
+  const line = list.getByText('Linha 2', { exact: true }).first()
   await line.click()
   const { y } = (await line.boundingBox())!
   await replyEnds(page)
