@@ -1,4 +1,5 @@
 import { fileStorage } from '../kernel/files'
+import { inOneWindow } from '../kernel/one-window'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
@@ -59,9 +60,7 @@ export const afterDeletion = async (work: () => Promise<void>) => {
   const { currentUser: user } = state
   const begin = async () => (state.currentUser === user ? work() : undefined)
   await heard()
-  // Browsers leave locks out of pages that came over plain http.
-  const locks: LockManager | undefined = globalThis.navigator?.locks
-  await (locks ? locks.request('velmora-clear-up', begin) : begin())
+  await inOneWindow('velmora-clear-up', begin)
 }
 
 const isPrivate = (thread: Pick<Thread, 'kind'>) => getThreadKind(thread as Thread) === 'cofre'

@@ -1,6 +1,7 @@
 import { Text, Transaction } from '@codemirror/state'
 import { EditorView, lineNumbers } from '@codemirror/view'
 import { type EngineError, GONE, type ProjectFile } from '../../../common/coding'
+import { announce } from '../../kernel/announce'
 import { sure } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -152,6 +153,7 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     if (now !== undefined && now?.raw !== lido!.raw) return receive(tab, now)
     await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content }, project.pasta)
     Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, excluido: false, tag: 'salvo' })
+    announce(`${caminho}: ${t('salvo')}`)
     compare(tab)
     filesChanged(project)
   } catch (error) {

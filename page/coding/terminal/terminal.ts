@@ -2,6 +2,7 @@ import { COMMAND_RUNS } from '../../../common/desktop'
 import './terminal.css'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { announce } from '../../kernel/announce'
 import { leadFocus } from '../../kernel/focus'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -73,6 +74,7 @@ onTermEnd(({ pasta, codigo, hadLeft }) => {
   term.rodando = false
   const says =
     codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
+  announce(`Terminal: ${says}`)
   const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
   write(pasta, `${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
   if (hadLeft) write(pasta, `[${t(LEFT)}]\n`, 'erro')
