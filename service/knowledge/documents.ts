@@ -121,8 +121,8 @@ export const addDocument = async (
   if (there && !mayReplace(there)) return 'old'
   const document = await withWritten(store, given, there)
   const { md } = document
-  // Whoever adds a document again doesn't take it from the one who added it first.
-  const addedBy = there?.addedBy ?? given.addedBy
+  // Whoever adds a document again, or a newer version, doesn't take it from the one who added it first.
+  const { addedBy } = there ?? replaced[0] ?? given
   const now = Date.now()
   await store.execute({
     sql: 'insert into knowledge_bases (owner, updated_at) values (?, ?) on conflict do nothing',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { UploadLine } from '../../common/knowledge'
+import type { KnowledgeDocument, UploadLine } from '../../common/knowledge'
 import { printOf } from '../../common/print'
 import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
 import { type Person, startTrial } from '../models/trial'
@@ -265,9 +265,11 @@ test('what somebody wrote of a document goes only with the right to change it, a
   const base = { scope: 'project', projectId }
   const own = { scope: 'thread', threadId: 1 }
   await upload(boss, base)
-  const document = async () => (await boss.call('/knowledge/status', base)).body.meta.docs[0]
+  const changeable = async ({ call }: Person): Promise<KnowledgeDocument[]> =>
+    (await call('/knowledge/status', base)).body.meta.docs.filter((one: KnowledgeDocument) => one.canChange)
+  const document = async () => (await changeable(boss)).find(({ name }) => name === 'regras.md')!
   const { key: docKey, md: first } = await document()
-  const write = (md: string, before: string) =>
+  const write = (md: string, before?: string) =>
     boss.call('/knowledge/update-doc', { ...base, docKey, md, from: printOf({ md: before }) })
   const text = 'A piscina fecha às **segundas**.'
   expect((await write(text, first)).body).toEqual({})
@@ -279,7 +281,13 @@ test('what somebody wrote of a document goes only with the right to change it, a
   await upload(member, own)
   await member.call('/knowledge/promote', { projectId, threadId: 1 })
   await member.call('/knowledge/export', { fromScope: 'thread', fromThreadId: 1, toProjectId: projectId })
+  const replaces = [docKey]
+  for (const where of [base, own]) await upload(member, { ...where, replaces }, 'A piscina nunca fecha.', 'novas.md')
   expect((await document()).md).toBe(text)
+  // Who may change all leaves a newer version to the one whose document it was.
+  const [theirs] = await changeable(member)
+  await upload(boss, { ...base, replaces: [theirs.key] }, 'A piscina fecha às duas.', 'novas.md')
+  expect(await changeable(member)).toMatchObject([{ name: 'novas.md', size: 25 }])
   // Nor does it go for an analysis, whoever has that made.
   await upload(boss, base)
   expect((await document()).md).toBe(text)
