@@ -345,7 +345,15 @@ test('a thread that fed sixty documents answers questions that lean on each othe
   await dropFiles(page.locator('#filesContent'), files)
   await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
   await page.getByRole('button', { name: 'Continuar' }).click()
-  await expect.poll(() => page.locator('.files-panel').getByTitle('Analisado').count(), { timeout: 90_000 }).toBe(60)
+  const analysed = (count: number) =>
+    expect
+      .poll(() => page.locator('.files-panel').getByTitle('Analisado').count(), { timeout: 90_000 })
+      .toBeGreaterThanOrEqual(count)
+  await analysed(10)
+  await page.reload()
+  await analysed(60)
+  const twice = /"analysis":\{"name":"(contrato \d+\.md)".*"analysis":\{"name":"\1"/
+  expect([await stores(page, twice), await stores(page, /("analysis":\{"name".*){60}/)]).toEqual([false, true])
 
   let before = 'Quanto custa por mês o contrato 44?'
   for (const question of [
@@ -361,6 +369,18 @@ test('a thread that fed sixty documents answers questions that lean on each othe
     before = question
   }
   expect(told(api.asked.find(({ question }) => question === 'E quando vence?')!)).toContain('R$ 4884,00')
+
+  api.answer = () => {}
+  await dropFiles(
+    page.locator('#filesContent'),
+    files.slice(0, 8).map(({ name, bytes }) => ({ name: `minuta do ${name}`, bytes })),
+  )
+  await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+  await page.getByRole('button', { name: 'Continuar' }).click()
+  await conversation(page).getByText('Faltam 8 documentos').waitFor()
+  await page.getByRole('button', { name: 'Parar todos' }).click()
+  await expect.poll(() => page.locator('.files-panel').getByTitle('Guardado (não analisado)').count()).toBe(8)
+  expect(await conversation(page).getByText('minuta do').count()).toBe(0)
 })
 
 test('newer versions of documents take the place of the old ones, after one question for all of them', async () => {

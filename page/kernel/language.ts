@@ -142,9 +142,6 @@ export const fmtDateTime = (time: number | Date) => {
   return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(i18nLocale())
 }
 
-export const fmtNumber = (value: number, digits = 0) =>
-  value.toLocaleString(i18nLocale(), { minimumFractionDigits: digits, maximumFractionDigits: digits })
-
 /** Keeps what writes in a language until that changes: making it takes longer than writing a hundred times. */
 export const inLocale = <Writer>(make: (locale: string) => Writer) => {
   let kept: { locale: string; writer: Writer } | undefined
@@ -154,3 +151,11 @@ export const inLocale = <Writer>(make: (locale: string) => Writer) => {
     return kept.writer
   }
 }
+
+const numbers = inLocale(locale =>
+  [0, 1, 2].map(
+    digits => new Intl.NumberFormat(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits }),
+  ),
+)
+
+export const fmtNumber = (value: number, digits: 0 | 1 | 2 = 0) => numbers()[digits].format(value)

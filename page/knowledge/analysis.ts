@@ -15,6 +15,7 @@ import { accountState, state } from '../kernel/state'
 import { allRead } from '../threads/load'
 import { addLog } from '../threads/log'
 import { sayIn } from '../threads/say'
+import { storeThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId, loadBase, ownBase, staysHere } from './bases'
 import { analysisMessage, forgetIn, partText } from './card'
@@ -89,6 +90,7 @@ const markFile = ({ thread, source }: Pick<Analysis, 'thread' | 'source'>, analy
 const giveUp = (analysis: Analysis) => {
   leave(analysis)
   markFile(analysis, 'stored')
+  review(analysis)
   return forget(analysis)
 }
 
@@ -121,7 +123,18 @@ export const analysisLine = (analysis: Analysis) => {
   const phase = phaseOf(progress)
   // Among others, it says which document it is about.
   const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
-  return progressLine({ ...analysis, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)
+  return html`${progressLine({ ...analysis, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)}
+    ${thread && linesOf(thread).at(-1) === analysis ? restLine(thread) : nothing}`
+}
+
+/** What is left of more documents than show. */
+const restLine = (thread: Thread) => {
+  const n = analysesOf(thread).filter(isUnderWay).length
+  if (n <= LANES) return nothing
+  return html`<div class="kb-end">
+    ${icon('file-text')}<span class="grow">${t('Faltam {n} documentos', { n })}</span>
+    <button class="btn small" @click=${() => stopAnalyses(thread)}>Parar todos</button>
+  </div>`
 }
 
 /** Analyses that run at a time in a window. */
@@ -188,6 +201,14 @@ const resultText = ({ nodes: n, edges: m, scope, charsTotal, charsAnalyzed }: Fo
 const baseOf = ({ thread, place }: Analysis): Base | null =>
   place.scope === 'project' ? place : place.scope === 'thread' ? ownBase(thread!) : null
 
+const isUnderWay = ({ result, failure }: Analysis) => !result && !failure
+
+/** Asks what a base holds by now, once for a whole drop of files. */
+const review = (analysis: Analysis) => {
+  const base = baseOf(analysis)
+  if (base && !analysesOf(analysis.thread).some(isUnderWay)) void loadBase(base)
+}
+
 type Begun = Pick<Analysis, 'thread' | 'source' | 'place' | 'kept'>
 
 const showLine = (analysis: Analysis) => {
@@ -211,20 +232,23 @@ const learn = async (analysis: Analysis): Promise<Found> => {
   const { thread, source, stop } = analysis
   const isHere = !!thread && !!source.file && staysHere(thread)
   const key = await analysis.kept
-  return inTurn(isHere, () =>
-    alone(key, async () => {
-      // Another window has done it, or somebody gave it up there.
-      if (key && !(await isWaiting(key))) leave(analysis)
+  return alone(key, async () => {
+    // Another window has done it, or somebody gave it up there.
+    if (key && !(await isWaiting(key))) leave(analysis)
+    const found = await inTurn(isHere, async () => {
       stop.signal.throwIfAborted()
       showLine(analysis)
-      const found = await (isHere
+      return isHere
         ? learnHere(thread, source.file!, { signal: stop.signal, tell: hear(analysis) })
-        : learnThere(analysis))
-      // What stays there is learnt once more at the next start.
-      await forget(analysis).catch(error => console.warn('[Velmora] Restou uma análise feita:', error))
-      return found
-    }),
-  )
+        : learnThere(analysis)
+    })
+    markFile(analysis, 'analyzed')
+    // A window that ends now has the next start find what was learnt, or learn it again.
+    if (thread) await storeThread(thread)
+    // What stays there is learnt once more at the next start.
+    await forget(analysis).catch(error => console.warn('[Velmora] Restou uma análise feita:', error))
+    return found
+  })
 }
 
 const run = async (analysis: Analysis): Promise<Found | null> => {
@@ -244,7 +268,6 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     // Its card says the same.
     if ('fim' in found) analysis.hide?.()
     setTimeout(leave, 3000, analysis)
-    markFile(analysis, 'analyzed')
   } else if (thread && source.conversation) {
     tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }), analysis.room)
     void giveUp(analysis)
@@ -255,9 +278,7 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     // It may have been deleted elsewhere.
     if (place.scope === 'project') void loadProjects()
   }
-  const base = baseOf(analysis)
-  // A whole drop of files is asked for once.
-  if (base && !analysesOf(thread).some(one => !one.result && !one.failure)) void loadBase(base)
+  review(analysis)
   redraw()
   return found
 }

@@ -59,6 +59,19 @@ test('an error, an early end and a long silence end an upload with a reason', as
   await hung
 })
 
+test('a document waits while other windows and devices have all the places that the service gives an account', async () => {
+  vi.useFakeTimers()
+  const answers = [
+    new Response('{"error":"Espere uma terminar."}', { status: 429 }),
+    new Response('{"fim":true,"nodes":2}\n', { headers: { 'Content-Type': 'application/x-ndjson' } }),
+  ]
+  vi.stubGlobal('fetch', async () => answers.shift())
+  const body = { scope: 'thread' as const, threadId: 1, filename: 'a.md', content: '' }
+  const found = upload(body, fixRequest(null), { signal: new AbortController().signal, tell: () => {} })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await found).toMatchObject({ nodes: 2 })
+})
+
 test('what a base takes, and what its documents are called', () => {
   const largest = 5 * 1024 * 1024
   const refused = (name: string, size = 1) => refusalOf({ name, size }).split(/[ .]/)[0]

@@ -5,6 +5,7 @@ import { linesIn, textIn } from '../../common/lines'
 import { offline, refusalText } from '../account/ask'
 import { newSilence } from '../account/silence'
 import { askCloud } from '../chat/client'
+import type { RequestError } from '../chat/errors'
 import type { ModelRequest } from '../chat/request'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -13,6 +14,9 @@ import { skillsDiretivaParaAnalise } from '../skills/prompt'
 
 /** How long the service may take for the whole document to arrive, in ms. */
 const ARRIVAL = 300_000
+
+/** When a service that has enough of this account's analyses is asked again, in ms: other windows and devices may have begun them. */
+const AGAIN = 3000
 
 const silent = () => new Error(t('A análise parou de responder. Tente de novo.'))
 
@@ -45,12 +49,20 @@ export const upload = async (
   { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
 ): Promise<UploadResult> => {
   const quiet = newSilence(silent)
-  quiet.heard(ARRIVAL)
   try {
     const lang = (services.coop?.hostLang() ?? state.i18nLang) as InferInput<typeof uploadDocument.body>['lang']
     const skillsTexto = skillsDiretivaParaAnalise('analise') || undefined
     const asked = { skillsTexto, ...body, lang }
-    const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal]))
+    const send = async (): Promise<Response> => {
+      quiet.heard(ARRIVAL)
+      const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal])).catch(
+        (error: RequestError) => {
+          if (error.status !== 429) throw error
+        },
+      )
+      return answer ?? new Promise(done => setTimeout(done, AGAIN)).then(send)
+    }
+    const answer = await send()
     if (!answer.headers.get('Content-Type')?.includes('ndjson')) return await wholeAnswer(answer, body.scope)
     for await (const text of linesOf(answer.body!)) {
       quiet.heard()

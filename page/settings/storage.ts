@@ -29,7 +29,7 @@ const refreshStorageInfo = async () => {
   redraw()
 }
 
-const megabytes = (bytes: number, digits: number) => fmtNumber(bytes / 1_048_576, digits)
+const megabytes = (bytes: number, digits: 0 | 1 | 2) => fmtNumber(bytes / 1_048_576, digits)
 
 const bar = () => {
   if (!state.space) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Atualizando...</span></p>`

@@ -158,4 +158,10 @@ test('files that two devices added meanwhile are all there, read where one has r
     // The device that has the bytes goes on knowing where they are.
     expect(joined.attachments).toContainEqual(stored)
   }
+  // A base may know a document before its bytes are stored here.
+  const known = { ...file('fid#fffff', true), analysisStatus: 'analyzed' as const }
+  const [before, after] = [file('fid#fffff', true), known].map((one, at) =>
+    threadOf('q2', { attachments: [one], updatedTs: at }),
+  )
+  expect(joinThreads(after, before).attachments).toEqual([known])
 })

@@ -72,7 +72,7 @@ const filesOf = (standing: Thread, other: Thread, removed: Record<string, number
   const known = new Set(standing.attachments.map(({ fid }) => fid))
   const furthest = (file: ThreadAttachment) => {
     const twin = file.extracting && others.get(file.fid)
-    return twin && (!twin.extracting || !file.storageId) ? twin : file
+    return twin && (!twin.extracting || (twin.storageId && !file.storageId)) ? twin : file
   }
   const more = other.attachments.filter(({ fid }) => fid && !known.has(fid))
   return [...standing.attachments.map(furthest), ...more].filter(file => !removed[file.fid ?? ''])

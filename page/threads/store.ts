@@ -224,8 +224,9 @@ const storeSteps = async (thread: Thread): Promise<boolean> => {
 }
 
 const waiting = new Map<Thread, Promise<boolean>>()
+const latest = new WeakMap<Thread, Promise<unknown>>()
 
-/** Several calls of one turn are one write. */
+/** A thread has one write at a time: all that is changed in one turn, or during a write, is the next. */
 const storeChanges = (thread: Thread, what: 'whole' | ChatMessage[]): Promise<boolean> => {
   if (leaving.has(thread)) {
     threadGone(thread)
@@ -236,13 +237,15 @@ const storeChanges = (thread: Thread, what: 'whole' | ChatMessage[]): Promise<bo
   changed.set(thread, what === 'whole' || before === 'whole' ? 'whole' : new Set([...(before ?? []), ...what]))
   let stored = waiting.get(thread)
   if (!stored) {
-    stored = Promise.resolve().then(async () => {
+    const work = async () => {
       waiting.delete(thread)
       const isStored = (await storeSteps(thread)) || (await storeThreads([thread]))
       // It may have been deleted meanwhile.
       return isStored && homes.has(thread) && !leaving.has(thread)
-    })
+    }
+    stored = (latest.get(thread) ?? Promise.resolve()).then(work, work)
     waiting.set(thread, stored)
+    latest.set(thread, stored)
   }
   return stored
 }
