@@ -55,6 +55,28 @@ const graphs = (page: Page) =>
       }),
   )
 
+/** The documents whose cards this device keeps in its threads. */
+const cardsOn = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<string[]>(done => {
+        const opening = indexedDB.open('Pendrel')
+        opening.onsuccess = () => {
+          const prefix = IDBKeyRange.bound('pendrel-threads', 'pendrel-threads~')
+          const reading = opening.result.transaction('kv').objectStore('kv').getAll(prefix)
+          reading.onsuccess = () =>
+            done(
+              reading.result.flatMap(({ value }) =>
+                JSON.parse(value).messages.flatMap(
+                  ({ analysis }: { analysis?: { name: string } }) => analysis?.name ?? [],
+                ),
+              ),
+            )
+          opening.result.close()
+        }
+      }),
+  )
+
 /** Takes note of what waits to be analysed. What it answers has that wait again, as if the page had closed too early. */
 const rememberWaiting = async (page: Page) => {
   const noted = await page.evaluateHandle(async () => {
@@ -352,8 +374,8 @@ test('a thread that fed sixty documents answers questions that lean on each othe
   await analysed(10)
   await page.reload()
   await analysed(60)
-  const twice = /"analysis":\{"name":"(contrato \d+\.md)".*"analysis":\{"name":"\1"/
-  expect([await stores(page, twice), await stores(page, /("analysis":\{"name".*){60}/)]).toEqual([false, true])
+  const cards = (await cardsOn(page)).sort()
+  expect(cards).toEqual(files.map(({ name }) => name).sort())
 
   let before = 'Quanto custa por mês o contrato 44?'
   for (const question of [

@@ -17,7 +17,7 @@ import { addLog } from '../threads/log'
 import { sayIn } from '../threads/say'
 import { storeThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
-import { type Base, knowledgeId, loadBase, ownBase, staysHere } from './bases'
+import { type Base, knowledgeId, loadBase, noteDocument, ownBase, staysHere } from './bases'
 import { analysisMessage, forgetIn, partText } from './card'
 import { learnHere } from './device-study'
 import { isLong, phaseOf } from './phases'
@@ -170,6 +170,8 @@ const learnThere = async (analysis: Analysis) => {
   const body = { url, docMd, maxChunks, replaces, ...where, filename: name, mimeType, content }
   // A request of a Vault thread is refused, and this one is the person's own.
   const found = await upload(body, fixRequest(isAgreed ? null : thread), { signal: stop.signal, tell: hear(analysis) })
+  const base = baseOf(analysis)
+  if (base) noteDocument(base, found.key)
   if (!thread || !state.threads.includes(thread)) return found
   const project = place.scope === 'project' && {
     projectId: place.projectId,

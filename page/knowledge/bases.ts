@@ -61,6 +61,9 @@ export const loadBase = async (base: Base) => {
   return !answer.failure
 }
 
+/** A base has taken a document: from now on it tells what that says, though nobody has asked yet what it holds. */
+export const noteDocument = (base: Base, key: string) => state.knownBases[nameOf(base)]?.keys?.add(key)
+
 /** For views: what is known of a base, which is asked for when it shows for the first time. */
 export const knownBase = (base: Base): Known => {
   const known = state.knownBases[nameOf(base)]
