@@ -245,10 +245,9 @@ const learn = async (analysis: Analysis): Promise<Found> => {
         : learnThere(analysis)
     })
     markFile(analysis, 'analyzed')
-    // A window that ends now has the next start find what was learnt, or learn it again.
-    if (thread) await storeThread(thread)
-    // What stays there is learnt once more at the next start.
-    await forget(analysis).catch(error => console.warn('[Velmora] Restou uma análise feita:', error))
+    // What stays there is learnt once more at the next start, unless the thread tells of it.
+    if (!thread || (await storeThread(thread)))
+      await forget(analysis).catch(error => console.warn('[Velmora] Restou uma análise feita:', error))
     return found
   })
 }
