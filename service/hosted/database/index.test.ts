@@ -545,9 +545,14 @@ test('a merge of many keys copies its thread once, and one of too many is refuse
 })
 
 test('strangers can say little, and what members leave unfinished is limited', async () => {
-  const { port, live } = await serve({
-    memory: watchMemory({ account: 3_000_000, accounts: 3_000_000, strangers: 3_000_000 }),
-  })
+  const memory = watchMemory({ account: 3_000_000, accounts: 3_000_000, strangers: 3_000_000 })
+  let drops = 0
+  const open: typeof memory.open = (address, drop) =>
+    memory.open(address, () => {
+      drops++
+      drop()
+    })
+  const { port, live } = await serve({ memory: { ...memory, open } })
   const stranger = await speak(port)
   const long = 'x'.repeat(14_000_000)
   expect(await stranger.ask('p', { p: 'a', d: long })).toMatchObject({ s: 'permission_denied' })
@@ -582,9 +587,10 @@ test('strangers can say little, and what members leave unfinished is limited', a
   await live.update({ a: 'x'.repeat(2_500_000) })
   const deaf = await speak(port)
   await deaf.ask('auth', { cred: 'ana' })
-  const left = once(deaf.socket, 'close')
+  deaf.socket.pause()
+  const before = drops
   for (let i = 0; i < 5; i++) void deaf.ask('q', { p: 'a', h: 'another' })
-  await left
+  await vi.waitFor(() => expect(drops).toBeGreaterThan(before), 60_000)
   expect(await modest.ask('p', { p: 'a', d: 1 })).toMatchObject({ s: 'ok' })
 })
 
