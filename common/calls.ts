@@ -55,7 +55,8 @@ export const newCalls = () => {
   const calls: { id: string; given: string; index?: number; name: string; end: ReturnType<typeof newEnd> }[] = []
   let isFull = false
   const freeId = (given: string) => {
-    let id = given || `call_${calls.length}`
+    // Some vendors take no id twice in a conversation.
+    let id = given || `call_${Math.random().toString(36).slice(2, 10)}`
     while (calls.some(call => call.id === id)) id += '_'
     return id
   }

@@ -31,11 +31,7 @@ export const ACTIONS = [
     does: 'põe uma thread em uma pasta; uma pasta criada nesta mesma resposta vale pelo nome',
   },
   { id: 'adicionar-tag', args: ['id da thread', 'tag'], does: 'põe uma tag em uma thread' },
-  {
-    id: 'remover-tag',
-    args: ['id da thread', 'tag (opcional)'],
-    does: 'tira uma tag de uma thread; sem a tag, tira todas',
-  },
+  { id: 'remover-tag', args: ['id da thread', 'tag'], does: 'tira uma tag de uma thread' },
   {
     id: 'enviar-prompt',
     args: ['texto'],

@@ -109,7 +109,7 @@ const WAYS_OUT: Way[] = [
   // Some models know only one depth.
   { complaint: /reasoning|effort/i, mend: thinkHard },
   {
-    complaint: /reasoning|effort|thinking|unknown|unrecognized|unsupported|not permitted|invalid/i,
+    complaint: /reasoning|effort|think|unknown|unrecognized|unsupported|not permitted|invalid/i,
     mend: without('reasoning_effort', 'thinking', 'enable_thinking', 'thinking_budget'),
   },
   { complaint: /\brole|system|alternat|developer/i, mend: reshape(inTurns) },

@@ -28,6 +28,8 @@ const DONE = 'data: [DONE]\n\n'
 const name = 'read_file'
 const a = '{"filePath":"a.ts"}'
 const b = '{"filePath":"b.ts"}'
+/** An id that no other call has. */
+const NEW = expect.stringMatching(/^call_\w{5,}$/)
 const both = [
   ['x', name, a],
   ['y', name, b],
@@ -96,8 +98,8 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
     ),
     {
       calls: [
-        ['call_0', name, a],
-        ['call_1', name, b],
+        [NEW, name, a],
+        [NEW, name, b],
       ],
     },
   ],
@@ -128,7 +130,7 @@ const cases: [vendor: string, stream: string, expected: Expected][] = [
   [
     'the old form of a call',
     deltas({ function_call: { name, arguments: '' } }, { function_call: { arguments: a } }),
-    { calls: [['call_0', name, a]] },
+    { calls: [[NEW, name, a]] },
   ],
   [
     'OpenRouter: signs of life, both kinds of thoughts at once, and their details',
@@ -194,6 +196,11 @@ describe.each(cases)('%s', (_, stream, expected) => {
   test.each([1, 7, 100_000])('in pieces of %i characters', size => {
     expect(read(stream, size)).toMatchObject({ isComplaint: false, ...expected })
   })
+})
+
+test('calls without ids get others in each answer of a conversation', () => {
+  const answer = () => read(calls({ function: { name, arguments: a } }), 100).calls[0][0]
+  expect(answer()).not.toBe(answer())
 })
 
 test('a stream in the place of a whole answer', () => {

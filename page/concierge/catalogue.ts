@@ -27,7 +27,7 @@ import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
-import { isSaid, wordsIn } from './said'
+import { isSaid, withoutTag } from './said'
 import type { Aim, Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -171,9 +171,7 @@ const adicionarTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
 const removerTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
   const thread = await acharThread(id)
   if (!thread) return unknownThread()
-  // The model may know no more than its words.
-  const isMeant = (one: string) => !tag || wordsIn(one) === wordsIn(tag)
-  const others = thread.tags.filter(one => !isMeant(one))
+  const others = withoutTag(thread.tags, tag)
   if (others.length === thread.tags.length) {
     coopToast(t('Essa tag não está na thread.'))
     return { ok: false, resultado: t('Essa tag não está na thread.') }
@@ -323,7 +321,7 @@ export const ACOES: Record<ActionId, Action> = {
   'remover-tag': {
     icone: 'tag',
     rotulo: 'Remover tag',
-    sub: ([id = '', tag = '']) => [titleOf(id) || id, tag && `−${tag}`].join(' '),
+    sub: ([id = '', tag = '']) => `${titleOf(id) || id} −${tag}`,
     run: removerTag,
   },
   'usar-prompt': {

@@ -10,6 +10,12 @@ export const wordsIn = (name: string) => {
   return all.sort().join(' ')
 }
 
+/** A thread's tags without the one that a model means. It may know no more than the words of it. */
+export const withoutTag = (tags: string[], tag: string) => {
+  const words = tags.includes(tag) ? '' : wordsIn(tag)
+  return tags.filter(one => (words ? wordsIn(one) !== words : one !== tag))
+}
+
 /** Whether they have said each word of a text. */
 export const isSaid = (text: string, { said }: Talk) =>
   (text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).every(word => said.includes(word))

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
 import { startTrial } from './trial'
 
-const api = await startScriptedApi()
+const api = await startScriptedApi(['modelo-a', 'modelo-b', 'modelo-c'])
 const place = { baseUrl: `${api.url}/v1`, models: api.models, apiKey: 'chave' }
 const { newPerson } = await startTrial({
   MODEL_API_COMUM: JSON.stringify(place),
@@ -36,6 +36,11 @@ test.each<[why: string, model: string, complaint: (asked: Asked) => string | fal
       body.messages.some(({ role }) => role === 'system') &&
       'Developer instruction is not enabled for models/gemma-3-27b-it',
   ],
+  [
+    'knows no depth of its thoughts',
+    'modelo-c',
+    ({ body }) => !!body.reasoning_effort && `think value "${body.reasoning_effort}" is not supported for this model`,
+  ],
 ])('a thread is answered by a model that %s', async (_, model, complaint) => {
   api.answer = asked => {
     const why = complaint(asked)
@@ -43,7 +48,8 @@ test.each<[why: string, model: string, complaint: (asked: Asked) => string | fal
     if (why) asked.refuse(400, [{ error: { code: 400, message: why, status: 'INVALID_ARGUMENT' } }])
     else says('Olá!')(asked)
   }
-  expect(words(await read(await ana.post('/chat', { provider: 'comum', model, stream: true, messages })))).toBe('Olá!')
+  const prompt = { provider: 'comum', model, stream: true, tracker: true, effort: 'low', messages }
+  expect(words(await read(await ana.post('/chat', prompt)))).toBe('Olá!')
 })
 
 test('a model that only streams calls tools too', async () => {
