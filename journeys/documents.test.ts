@@ -124,6 +124,9 @@ test('three files are dropped and asked about, and the thread still knows them a
   await left.getByRole('button', { name: 'Baixar arquivo original' }).waitFor()
   expect(await storedFiles(page)).toBe(kept)
   await left.getByRole('button', { name: 'Remover' }).click()
+  await expect.poll(() => left.count()).toBe(0)
+  // Nobody waits for that notice.
+  await page.reload()
   await expect.poll(() => storedFiles(page)).toBe(kept - 1)
 })
 

@@ -37,3 +37,14 @@ test('an errand that fails holds up no other, and waits for the next connection 
   expect(asked.slice(2)).toEqual(['ana: a', 'ana: c'])
   expect(stored.size).toBe(0)
 })
+
+test('a device that has no room for a note sets out all the same', async () => {
+  const asked: string[] = []
+  const send = newErrands('another', async what => void asked.push(what))
+  state.currentUser = ana
+  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new Error('QuotaExceededError')
+  })
+  send('a')
+  await vi.waitFor(() => expect(asked).toEqual(['a']))
+})

@@ -4,8 +4,8 @@ import { onAccount } from './lifetime'
 import type { User } from './user'
 
 /**
- * What the service must hear sooner or later, such as what it has to forget. Each errand stays noted on this device, for
- * the account that it is of, until the service confirmed it.
+ * What has to be done sooner or later, such as what the service has to forget. Each errand stays noted on this device, for the
+ * account that it is of, until it is done.
  */
 export const newErrands = (name: string, carryOut: (errand: string) => Promise<unknown>) => {
   const keyOf = ({ userId }: User) => `${name}:${userId}`
@@ -14,6 +14,9 @@ export const newErrands = (name: string, carryOut: (errand: string) => Promise<u
     if (errands.length) keep(keyOf(user), JSON.stringify(errands))
     else forget(keyOf(user))
   }
+
+  // The next connection, or the next start, tries again.
+  const warn = (error: Error) => console.warn(`[Velmora] ${name}:`, error.message)
 
   /** Who has a round under way. */
   let busy: User | null = null
@@ -34,8 +37,7 @@ export const newErrands = (name: string, carryOut: (errand: string) => Promise<u
           noted(user).filter(one => one !== done),
         )
       } catch (error) {
-        // The next connection, or the next start, tries again.
-        console.warn(`[Velmora] ${name}:`, (error as Error).message)
+        warn(error as Error)
       }
     }
     if (busy === user) busy = null
@@ -47,6 +49,8 @@ export const newErrands = (name: string, carryOut: (errand: string) => Promise<u
   return (errand: string, user = state.currentUser) => {
     if (!user) return
     note(user, [...new Set([...noted(user), errand])])
-    void run()
+    if (noted(user).includes(errand)) void run()
+    // A full device takes no notes.
+    else if (user === state.currentUser) void carryOut(errand).catch(warn)
   }
 }

@@ -13,8 +13,8 @@ import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
 import { fileTile, isFirstClick, readingText } from './prompt-files'
 import { progressOf, readAgain, storedFile, tellAbsent } from './reading'
+import { removeAttachment } from './removing'
 import { sendFileCardToChat } from './staged'
-import { removeAttachment } from './store'
 
 const action = (name: string, label: string, act: (event: Event) => unknown, look = '') =>
   html`<button class="icon ${look}" type="button" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`

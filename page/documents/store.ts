@@ -1,18 +1,8 @@
 import { REASONS } from '../../common/extract/document'
-import { now } from '../kernel/clock'
 import { fileStorage } from '../kernel/files'
-import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
-import { isTakenBack } from '../kernel/notice'
-import { state } from '../kernel/state'
-import { changeDraft, draftOf } from '../threads/drafts'
-import { allRead } from '../threads/load'
-import { addLog } from '../threads/log'
-import { saveThread } from '../threads/store'
-import type { Thread, ThreadAttachment } from '../threads/thread'
+import type { Thread } from '../threads/thread'
 import { readFileContent } from './extract'
-import { changeFile, genFileId, isPicture } from './files'
-import { readInTurn, stopReading } from './reading'
+import { changeFile, isPicture } from './files'
 
 const LARGEST = 100 * 1024 * 1024
 
@@ -40,39 +30,4 @@ export const storeFile = async (thread: Thread, fid: string, file: File, place: 
   // It waits for no other file: there is nothing to read in it.
   const { reason } = await readFileContent(file)
   changeFile(thread, fid, { extracting: false, ...(reason && { extractError: reason }) })
-}
-
-/** Whether a prompt or a file of any thread still shows these bytes. Ask it when all threads are read. */
-const isShown = (key: string) =>
-  state.threads.some(
-    ({ attachments, messages }) =>
-      attachments.some(({ storageId }) => storageId === key) ||
-      messages.some(({ imageRefs }) => imageRefs?.includes(key)),
-  )
-
-/** Bytes that stay behind cost room, and nothing else. */
-const dropBytes = async (key: string) => {
-  if ((await allRead()) && !isShown(key)) await fileStorage.delete(key).catch(() => {})
-}
-
-export const removeAttachment = async (thread: Thread, file: ThreadAttachment) => {
-  const at = thread.attachments.findIndex(one => one === file || (file.fid && one.fid === file.fid))
-  if (at < 0) return
-  stopReading(file.fid)
-  thread.attachments.splice(at, 1)
-  // Other devices hear of it by this entry.
-  if (file.fid) thread.removed = { ...thread.removed, [file.fid]: now() }
-  addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
-  void saveThread(thread)
-  redraw()
-  if (await isTakenBack(t('"{nome}" foi removido.', { nome: file.name }))) {
-    // Under the old id it is gone for good.
-    const fid = genFileId(thread)
-    thread.attachments.splice(at, 0, { ...file, fid })
-    const { files } = draftOf(thread.id)
-    changeDraft(thread.id, { files: files?.map(one => (one === file.fid ? fid : one)) })
-    void saveThread(thread)
-    redraw()
-    if (file.extracting) void readInTurn(thread, fid)
-  } else if (file.storageId) void dropBytes(file.storageId)
 }

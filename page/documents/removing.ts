@@ -1,0 +1,53 @@
+import { newErrands } from '../account/errands'
+import { now } from '../kernel/clock'
+import { fileStorage } from '../kernel/files'
+import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
+import { isTakenBack } from '../kernel/notice'
+import { state } from '../kernel/state'
+import { changeDraft, draftOf } from '../threads/drafts'
+import { filesOf } from '../threads/files'
+import { allRead } from '../threads/load'
+import { addLog } from '../threads/log'
+import { saveThread } from '../threads/store'
+import type { Thread, ThreadAttachment } from '../threads/thread'
+import { genFileId } from './files'
+import { readInTurn, stopReading } from './reading'
+
+/** Files that the person may still take back, by the keys of their bytes. */
+const offered = new Map<string, Promise<void>>()
+
+/** Removes bytes that no thread shows any more, be it when the page opens again. */
+const dropBytes = newErrands('velmora-drop', async key => {
+  await offered.get(key)
+  if (!(await allRead())) throw new Error('As threads ainda não foram lidas.')
+  if (!state.threads.some(thread => filesOf(thread).includes(key))) await fileStorage.delete(key)
+})
+
+export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
+  const at = thread.attachments.findIndex(one => one === file || (file.fid && one.fid === file.fid))
+  if (at < 0) return
+  const { storageId: key } = file
+  stopReading(file.fid)
+  thread.attachments.splice(at, 1)
+  // Other devices hear of it by this entry.
+  if (file.fid) thread.removed = { ...thread.removed, [file.fid]: now() }
+  addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
+  void saveThread(thread)
+  redraw()
+  const offer = async () => {
+    if (!(await isTakenBack(t('"{nome}" foi removido.', { nome: file.name })))) return
+    // Under the old id it is gone for good.
+    const fid = genFileId(thread)
+    thread.attachments.splice(at, 0, { ...file, fid })
+    const { files } = draftOf(thread.id)
+    changeDraft(thread.id, { files: files?.map(one => (one === file.fid ? fid : one)) })
+    void saveThread(thread)
+    redraw()
+    if (file.extracting) void readInTurn(thread, fid)
+  }
+  const settled = offer()
+  if (!key) return
+  offered.set(key, settled)
+  dropBytes(key)
+}
