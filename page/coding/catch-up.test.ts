@@ -6,7 +6,7 @@ import { takeEvent } from './events'
 import { newProject } from './project'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
-vi.mock('./listen', () => ({ hear: takeEvent }))
+vi.mock('./listen', () => ({ codeAoEvento: takeEvent }))
 vi.mock('./turn', () => ({ checkSession() {} }))
 
 const turn = { sessionID: 's', turno: 1 }
@@ -42,7 +42,7 @@ test('a page that missed any part of a turn has all of it, once and in its order
   vi.stubGlobal('window', { velmoraCode: { request, onEvent } })
   vi.stubGlobal('addEventListener', () => {})
   vi.stubGlobal('document', { addEventListener() {} })
-  const { catchUp } = await import('./catch-up')
+  const { codeReconciliar } = await import('./catch-up')
 
   let project = newProject('/loja')
   const hearWithout = async (from: number, to: number) => {
@@ -55,7 +55,7 @@ test('a page that missed any part of a turn has all of it, once and in its order
       if ('delta' in event.data && 'textID' in event.data && event.data.textID === '2') last += event.data.delta
       if (at < from || at >= to) hear(told)
     }
-    void catchUp(project)
+    void codeReconciliar(project)
     // All that was asked has been answered.
     await new Promise(done => setTimeout(done))
     return project.mensagens

@@ -1,7 +1,7 @@
 import { state } from '../kernel/state'
 import { askEngine } from './engine'
 import { beginsAnew } from './events'
-import { hear } from './listen'
+import { codeAoEvento } from './listen'
 import { type CodeProjectState, isBusy, projectOf, waitsForPerson } from './project'
 import { checkSession } from './turn'
 
@@ -17,7 +17,7 @@ const askSince = async (project: CodeProjectState) => {
   // A program that was started before this page was built keeps none.
   for (const event of await asked.catch(() => [])) {
     const isNew = project.sessionId === id && event.n! >= project.heard
-    if (isNew && (!('delta' in event.data) || beginsAnew(project, event.data))) hear(project, event)
+    if (isNew && (!('delta' in event.data) || beginsAnew(project, event.data))) codeAoEvento(project, event)
   }
   project.ultimoEvento = Date.now()
   await checkSession(project)
@@ -27,7 +27,7 @@ const askSince = async (project: CodeProjectState) => {
 const asking = new Map<CodeProjectState, boolean>()
 
 /** Brings a project in step with its engine, whatever the page has missed. Silence ends nothing. */
-export const catchUp = async (project: CodeProjectState) => {
+export const codeReconciliar = async (project: CodeProjectState) => {
   const isAsked = asking.has(project)
   asking.set(project, true)
   if (isAsked) return
@@ -47,8 +47,8 @@ window.velmoraCode!.onEvent(event => {
   if (!project) return
   const { n = project.heard } = event
   // What came before it got lost on the way, and comes first.
-  if (n > project.heard) void catchUp(project)
-  else if (n === project.heard) hear(project, event)
+  if (n > project.heard) void codeReconciliar(project)
+  else if (n === project.heard) codeAoEvento(project, event)
 })
 
 const projects = () => [...state.codeProjetos.values()]
@@ -57,12 +57,12 @@ setInterval(() => {
   for (const project of projects()) {
     // An agent that waits for the person has every right to be silent.
     const isSilent = Date.now() - project.ultimoEvento >= CODE_SILENCIO_MAX && !waitsForPerson(project)
-    if (isBusy(project) && isSilent) void catchUp(project)
+    if (isBusy(project) && isSilent) void codeReconciliar(project)
   }
 }, PERIOD)
 
 const comeBack = () => {
-  if (!document.hidden) for (const project of projects()) if (isBusy(project)) void catchUp(project)
+  if (!document.hidden) for (const project of projects()) if (isBusy(project)) void codeReconciliar(project)
 }
 addEventListener('focus', comeBack)
 document.addEventListener('visibilitychange', comeBack)

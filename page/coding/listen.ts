@@ -34,7 +34,7 @@ const callPerson = (project: CodeProjectState) => {
 }
 
 /** Whatever an engine says comes in here once and in its order, for every project alike. */
-export const hear = (project: CodeProjectState, event: EngineEvent) => {
+export const codeAoEvento = (project: CodeProjectState, event: EngineEvent) => {
   takeEvent(project, event)
   switch (event.type) {
     case 'session.next.tool.success': {

@@ -2,7 +2,7 @@ import type { CodeProvider, EngineSession } from '../../common/coding'
 import { redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
-import { catchUp } from './catch-up'
+import { codeReconciliar } from './catch-up'
 import { loadChoices } from './choices'
 import { keepLeft, type Left } from './left'
 import { cloudProvider, localProvider } from './motor'
@@ -29,7 +29,7 @@ const takeUp = async (sessions: EngineSession[]) => {
     project.sempre = always
     resumeTurn(project, turno)
     tellReady(project)
-    void catchUp(project)
+    void codeReconciliar(project)
   }
 }
 
