@@ -107,3 +107,9 @@ export const dropFiles = async (target: Locator, files: Dropped[]) => {
     }
   }, sent)
 }
+
+/** The dropped files stand in the prompt box, this one with them, and none is still being read. */
+export const filesRead = async (page: Page, name: string) => {
+  await page.getByRole('listitem').filter({ hasText: name }).waitFor()
+  await vi.waitUntil(async () => !(await page.getByText('lendo...').count()), { timeout: 30_000 })
+}

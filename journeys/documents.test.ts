@@ -5,6 +5,7 @@ import {
   conversation,
   type Dropped,
   dropFiles,
+  filesRead,
   newThread,
   openThread,
   promptBox,
@@ -23,12 +24,6 @@ const picture = async (page: Page): Promise<Dropped> => ({
   type: 'image/png',
   bytes: await page.screenshot({ clip: { x: 0, y: 0, width: 300, height: 200 } }),
 })
-
-/** The dropped files stand in the prompt box, this one with them, and none is still being read. */
-const filesRead = async (page: Page, name: string) => {
-  await page.getByRole('listitem').filter({ hasText: name }).waitFor()
-  await expect.poll(() => page.getByText('lendo...').count()).toBe(0)
-}
 
 /** How many files this device keeps the bytes of. */
 const storedFiles = (page: Page) =>

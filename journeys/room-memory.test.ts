@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
 import { startVendors } from '../service/tasks/kit'
-import { conversation, dropFiles, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
+import { conversation, dropFiles, filesRead, newThread, promptBox, replyEnds, send, toGrid } from './conversation'
 import {
   ana,
   atTheEnd,
@@ -92,6 +92,7 @@ test('a room and its model know what was said or brought there, and each person 
   await dropFiles(promptBox(host), [
     { name: 'contrato.txt', type: 'text/plain', bytes: Buffer.from('A cláusula nove proíbe multas.') },
   ])
+  await filesRead(host, 'contrato.txt')
   expect(await ask('Guarde o contrato', 'Guardado.', [host])).toContain('cláusula nove')
   await toBase('janeiro.txt')
 
