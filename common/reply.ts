@@ -78,26 +78,29 @@ export const newReader = () => {
 /** The fields of a record whose text comes in pieces. Others, such as signatures, come whole. */
 const GROWING = ['text', 'summary', 'content']
 
-/** What came before and what comes now: a text goes on, and so do a record and the last part of a list. */
+/**
+ * What came before and what comes now: a text goes on, and so do a record and the last part of a list. They grow in place, since
+ * an API may send as many pieces as it likes.
+ */
 const joined = (before: unknown, more: unknown): unknown => {
   if (typeof before === 'string' && typeof more === 'string') return before + more
   if (Array.isArray(before) && Array.isArray(more)) {
     for (const part of more) {
       const last = before.at(-1)
       const isMore = isRecord(part) && isRecord(last) && part.type === last.type && part.index === last.index
-      if (isMore && GROWING.some(name => name in part)) before[before.length - 1] = joined(last, part)
+      if (isMore && GROWING.some(name => name in part)) joined(last, part)
       else before.push(part)
     }
     return before
   }
   if (!isRecord(before) || !isRecord(more)) return more
-  const grown = GROWING.filter(name => name in before && name in more)
-  return { ...before, ...more, ...Object.fromEntries(grown.map(name => [name, joined(before[name], more[name])])) }
+  for (const name in more) before[name] = GROWING.includes(name) ? joined(before[name], more[name]) : more[name]
+  return before
 }
 
 /** Adds what came later to what a vendor wants back. */
 export const addTo = (fields: Fields, more: Fields) => {
-  for (const name in more) fields[name] = joined(fields[name], more[name])
+  for (const name in more) fields[name] = Object.hasOwn(fields, name) ? joined(fields[name], more[name]) : more[name]
 }
 
 /** An answer as far as it has come. */
@@ -161,21 +164,33 @@ export const messageOf = ({ text, back, calls }: Reply): Turn => ({
   ...(calls.length && { tool_calls: calls }),
 })
 
+interface Whole {
+  completion?: Completion
+  complaint?: unknown
+}
+
+/** Characters of an answer that are read at once. */
+const SOME = 16 * 1024
+
 /**
  * An answer that is all there, in the form in which APIs give whole ones, be it that or a stream. It has no choices where nobody
- * answered. A record that complains in its place is given as it is.
+ * answered. A record that complains in its place is given as it is. Stops after each piece.
  */
-export const completionIn = (
-  text: string,
-  read?: (json: string) => unknown,
-): { completion?: Completion; complaint?: unknown } => {
+export function* readWhole(text: string, read?: (json: string) => unknown): Generator<void, Whole> {
   const records = newRecords(read)
   const reading = newReading()
-  const all = [...records.add(text), ...records.end()]
-  for (const record of all) if (reading.take(record)?.isComplaint) return { complaint: record }
+  let first: unknown
+  for (let at = 0; at <= text.length; at += SOME) {
+    const isLast = at + SOME > text.length
+    for (const record of [...records.add(text.slice(at, at + SOME)), ...(isLast ? records.end() : [])]) {
+      if (reading.take(record)?.isComplaint) return { complaint: record }
+      first ??= record
+    }
+    yield
+  }
   reading.finish()
   const { reply } = reading
-  const whole = isRecord(all[0]) ? choiceIn(all[0]).message : undefined
+  const whole = isRecord(first) ? choiceIn(first).message : undefined
   const usage = reply.usage ?? undefined
   if (!whole && !reply.end && !reply.text) return { completion: { usage } }
   const message = messageOf(reply)
@@ -184,4 +199,13 @@ export const completionIn = (
     Object.assign(message, said, said.content == null && reply.text && { content: reply.text })
   }
   return { completion: { choices: [{ message, finish_reason: reply.end }], usage } }
+}
+
+/** The same at once. */
+export const completionIn = (text: string): Whole => {
+  const reading = readWhole(text)
+  for (;;) {
+    const { done, value } = reading.next()
+    if (done) return value
+  }
 }

@@ -1,8 +1,8 @@
-import type { ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { PassThrough, Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
-import { passOn, saidIn } from './answer'
+import { passOn, readCompletion, saidIn } from './answer'
 
 test('a long line that comes in tiny pieces holds nobody up', async () => {
   const page = Object.assign(new PassThrough(), { headersSent: true })
@@ -26,6 +26,34 @@ test('what came before the connection broke is passed on, in however many pieces
   await passed
   expect(await said).toBe(`${words.join('')}data: {"error":"A resposta da API parou no meio."}\n`)
 })
+
+const word = 'data: {"choices":[{"delta":{"content":"a"}}]}\n'
+
+test.each<[string, (answer: Readable) => Promise<unknown>]>([
+  [
+    'streamed',
+    answer => {
+      const page = Object.assign(new PassThrough(), { headersSent: true })
+      page.resume()
+      return passOn(answer, page as unknown as ServerResponse)
+    },
+  ],
+  ['whole', async answer => ({ bytes: saidIn(await readCompletion(answer as IncomingMessage)).length })],
+])(
+  'others are served while an API says nothing at great length, and its last word still counts: %s',
+  async (_, take) => {
+    let turns = 0
+    const count = () => {
+      turns++
+      counting = setImmediate(count)
+    }
+    let counting = setImmediate(count)
+    const answer = Readable.from([Buffer.from(`${word}${'data:{\n'.repeat(60_000)}\n${word}`)])
+    expect(await take(answer)).toMatchObject({ bytes: 2 })
+    clearImmediate(counting)
+    expect(turns).toBeGreaterThan(4)
+  },
+)
 
 test('whoever reads a whole answer gets it without the thoughts in front of it', () => {
   const content = '<think>\nEle quer {"a": …}\n</think>\n\n{"a": 1}'

@@ -3,9 +3,10 @@ import type { Readable } from 'node:stream'
 import type { Completion, Tool } from '../../common/completions'
 import { cutBy } from '../../common/cut'
 import { DONE, newRecords } from '../../common/records'
-import { completionIn, newReader, type Piece, wordsIn } from '../../common/reply'
+import { newReader, type Piece, readWhole, wordsIn } from '../../common/reply'
 import { withoutThoughts } from '../../common/thoughts'
 import { Refusal } from '../api/refusal'
+import { inPieces, isLong, rest } from '../breath'
 import { readJson } from '../json'
 import { answering } from '../memory'
 import { complaintOf, refusalOf } from './complaint'
@@ -21,6 +22,9 @@ export const STREAM = {
 
 /** Milliseconds that an API has to end an answer which is complete. */
 const LINGERING = 1000
+
+/** Characters of a streamed answer that are read at once. */
+const SOME = 16 * 1024
 
 const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
 
@@ -64,7 +68,7 @@ export const tellRest =
 
 /** A whole answer, with everything that the model put into it. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
-  const { completion, complaint } = completionIn(await readText(answer), readJson)
+  const { completion, complaint } = await inPieces(readWhole(await readText(answer), readJson))
   if (complaint) throw refusalOf(400, complaintOf(complaint, key), { tools })
   if (!completion?.choices) throw nonsense()
   return completion
@@ -175,25 +179,37 @@ export const passOn = (
       }
       if (isDone()) finish()
     }
+    const share = answering.getStore()
+    let heard: Promise<void> | undefined
+    /** Others are served in between: an API may send lines without end that say nothing. */
+    const hearAll = async (piece: string) => {
+      for (let at = 0; at < piece.length; at += SOME) {
+        if (isLong()) await rest()
+        hear(() => take(piece.slice(at, at + SOME), write))
+      }
+    }
     /** Everything that has come meanwhile is one piece, in however many parts it came. */
     const readOn = () => {
       if (answer.read() === null) answer.resume()
     }
     answer.setEncoding('utf8')
-    answer.on('data', (piece: string) => {
+    answer.on('data', async (piece: string) => {
       answer.pause()
-      hear(() => take(piece, write))
-      // Others are served between two pieces: an API may send empty lines as fast as it can.
+      heard = answering.run(share!, () => hearAll(piece))
+      await heard
       if (page.writableNeedDrain) page.once('drain', readOn)
       else setImmediate(readOn)
     })
-    answer.once('end', () => {
+    answer.once('end', async () => {
+      await heard
       hear(() => end(write))
       finish()
     })
-    answer.on('error', error => {
+    answer.on('error', async error => {
       // What came before the connection broke is still there to be read.
-      hear(() => take(answer.read() ?? '', write))
+      const left = answer.read() ?? ''
+      await heard
+      hear(() => take(left, write))
       if (complete()) finish()
       else breakOff(error)
     })
