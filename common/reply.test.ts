@@ -205,8 +205,8 @@ test('calls without ids get others in each answer of a conversation', () => {
 
 test('what a vendor wants back may come in any number of fields, and costs no more than its size', () => {
   const fields = Array.from({ length: 50_000 }, (_, at) => ({ extra_content: { [`a${at}`]: at } }))
-  const { back } = read(deltas(...fields), 64 * 1024) as Partial<Reply>
-  expect(Object.keys(back!.extra_content as object)).toHaveLength(fields.length)
+  const { back } = read(deltas(...fields), 64 * 1024)
+  expect(Object.keys(back.extra_content as object)).toHaveLength(fields.length)
 })
 
 test('a stream in the place of a whole answer', () => {

@@ -24,6 +24,9 @@ export type Made = { bytes: Buffer } | { task: string }
 /** Larger than any picture that an API makes, in base64. */
 const LARGEST = 48 * 1024 * 1024
 
+/** Longer than any refusal, which is looked through for the sizes that it names. */
+const LONGEST_REFUSAL = 256 * 1024
+
 const notAPicture = () =>
   new Refusal(424, 'A API respondeu algo que não é uma imagem. Confira o endereço dela em Configurações → IA.')
 
@@ -61,9 +64,9 @@ const call = async (
     headers,
     ...patience,
   })
-  const text = await readText(answer, LARGEST)
   const status = answer.statusCode!
   const isGood = status >= 200 && status < 300
+  const text = await readText(answer, isGood ? LARGEST : LONGEST_REFUSAL)
   const complaint = () => complaintIn(text, key)
   const after = isGood ? 0 : waitIn(complaint(), answer.headers['retry-after'])
   return { status, text, isGood, complaint, after, isLent }

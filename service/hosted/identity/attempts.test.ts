@@ -82,3 +82,11 @@ test.each([
   expect(allowed(attempts, 10, () => one)).toBe(10)
   expect(attempts.ofSignIn('ana@example.com', { address: other })).toBe(!same)
 })
+
+test('all devices of one account wait as one', () => {
+  const attempts = openAttempts(Date.now)
+  const [phone, desk] = ['phone', 'desk'].map(device =>
+    attempts.waitingAs('ana@example.com', { address: '1.1.1.1', device }),
+  )
+  expect(phone).toEqual(desk)
+})

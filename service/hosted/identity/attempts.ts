@@ -94,7 +94,8 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
     /** By whom somebody waits for their turn. Where an account's owner signed in before, nobody else's guesses at it hold them up. */
     waitingAs(email: string, place: Place): Asker {
       const networks = networksOf(place.address)
-      if (place.device) return { isKnown: true, names: [one(place.device)] }
+      // One account may have any number of devices.
+      if (place.device) return { isKnown: true, names: [one(email)] }
       const uid = trusted.get(pairOf(email, place))
       return { isKnown: !!uid && isMember(uid), names: uid ? networks : [...networks, one(email)] }
     },

@@ -57,3 +57,18 @@ test('whoever was refused takes no turn from the others of the widest network', 
   expect(await phone).toBe('done')
   await Promise.all(crowd)
 })
+
+test('whoever is known and asks on and on keeps nobody out, known or not', async () => {
+  const queue = openQueue(20)
+  const done: string[] = []
+  const ask = (name: string, isKnown = true) =>
+    queue({ isKnown, names: [{ name, size: 1 }] }, new Error('too many'), async () => {
+      await new Promise(setImmediate)
+      done.push(name)
+    }).catch(() => {})
+  const crowd = Array.from({ length: 100 }, () => ask('greedy'))
+  const newcomer = ask('newcomer', false)
+  crowd.push(...Array.from({ length: 100 }, () => ask('greedy')))
+  await Promise.all([...crowd, newcomer, ask('colleague')])
+  expect(done.slice(0, 4).sort()).toEqual(['colleague', 'greedy', 'greedy', 'newcomer'])
+})

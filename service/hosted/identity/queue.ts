@@ -8,7 +8,7 @@ interface Waiting {
 
 /** Who somebody is for the queue. */
 export interface Asker {
-  /** Somebody was signed in there before: they are served before all others. */
+  /** Somebody was signed in there before: no stranger holds them up. */
   isKnown: boolean
   /** What they are told apart by, such as a network and an e-mail address. */
   names: Network[]
@@ -43,6 +43,8 @@ const openRounds = () => {
 
   return {
     waiting,
+    /** So many of them are being served. */
+    busy: 0,
     /** Gives what takes the turn back. */
     join(names: Network[], one: Omit<Waiting, 'round'>) {
       const turns = names.map(turnOf)
@@ -63,29 +65,32 @@ const openRounds = () => {
   }
 }
 
-/** Does slow work, for those first who are known. */
+/** Does slow work, for those first who are known. While others wait too, each side has its place. */
 export const openQueue = (most = MOST) => {
   const [known, others] = [openRounds(), openRounds()]
-  let busy = 0
 
   const goOn = () => {
-    if (busy === AT_ONCE) return
-    const next = known.next() ?? others.next()
-    if (!next) return
-    busy++
-    next.start()
+    if (known.busy + others.busy === AT_ONCE) return
+    for (const side of known.busy > others.busy ? [others, known] : [known, others]) {
+      const next = side.next()
+      if (!next) continue
+      side.busy++
+      return next.start()
+    }
   }
 
   /** Fails with `refused` where too many wait, of whom those of the last round go first. `work` fails where they were wrong. */
   return async <T>({ isKnown, names }: Asker, refused: Error, work: () => Promise<T>): Promise<T> => {
+    const side = isKnown ? known : others
     let giveBack = () => {}
     await new Promise<void>((start, fail) => {
       const refuse = () => {
         giveBack()
         fail(refused)
       }
-      giveBack = (isKnown ? known : others).join(names, { start, refuse })
-      if (known.waiting.length + others.waiting.length > most) (others.waiting.pop() ?? known.waiting.pop()!).refuse()
+      giveBack = side.join(names, { start, refuse })
+      const [{ length: ofKnown }, { length: ofOthers }] = [known.waiting, others.waiting]
+      if (ofKnown + ofOthers > most) (ofKnown > ofOthers ? known : others).waiting.pop()!.refuse()
       goOn()
     })
     try {
@@ -93,7 +98,7 @@ export const openQueue = (most = MOST) => {
       giveBack()
       return done
     } finally {
-      busy--
+      side.busy--
       goOn()
     }
   }
