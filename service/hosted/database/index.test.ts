@@ -1024,6 +1024,30 @@ test('nobody floods the room of somebody else', async () => {
   expect(await write('participants/u_eva/online', false)).toBe('ok')
 })
 
+test('whatever people write in a room has its fields, and is no longer than they may be', async () => {
+  const { port, live } = await serve({ rules: ownRules })
+  const entry = { name: 'Bia', color: '#7c6ff7', online: true }
+  await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana' }, participants: { u_bia: entry } } })
+  const bia = connect(port, 'bia')
+  const write = (place: string, data: unknown) => client.set(bia(`rooms/SALA2345/${place}`), data)
+  const message = (more: object) => ({ role: 'user', coopAuthor: 'u_bia', ts: client.serverTimestamp(), ...more })
+  const card = (more: object) => ({ owner: 'u_bia', updatedBy: 'u_bia', ...more })
+  const source = { title: '', url: 'https://exemplo.com' }
+  const plan = { ramos: [{ nome: 'Um' }], perguntas: ['Um?'], passos: ['Um'] }
+  await write('messages/m1', message({ sources: [source], estruturaSnapshot: card(plan) }))
+  await write('estruturas/e1', card(plan))
+  await write('typing/u_bia', { name: 'Bia', text: 'Oi' })
+  const long = 'x'.repeat(100_000)
+  for (const plan of [{ ramos: long }, { ramos: [long] }, { perguntas: long }, { passos: long }]) {
+    expect(await isRefused(write('estruturas/e2', card(plan)))).toBe(true)
+    expect(await isRefused(write('messages/m2', message({ estruturaSnapshot: card(plan) })))).toBe(true)
+  }
+  for (const more of [{ sources: long }, { sources: [long] }, { estruturaSnapshot: long }])
+    expect(await isRefused(write('messages/m2', message(more)))).toBe(true)
+  expect(await isRefused(write('typing/u_bia', long))).toBe(true)
+  expect(await isRefused(write('turn', long))).toBe(true)
+})
+
 test('an error report is written by its sender once, and belongs to those who run the platform', async () => {
   const quotaOf = (part: string) => (part === 'reports/ana' ? 5000 : 1_000_000)
   const { port, live } = await serve({ rules: ownRules, quotaOf })
