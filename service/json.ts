@@ -145,11 +145,14 @@ function* read(json: string): Generator<void, unknown> {
 const roomAfter = (value: unknown, room: number): number => {
   if (typeof value === 'string') return room - value.length
   if (typeof value !== 'object' || value === null) return room - 10
-  let left = room
-  for (const one of Array.isArray(value) ? value : Object.entries(value)) {
-    left = roomAfter(one, left)
-    if (left < 0) break
-  }
+  const list = Array.isArray(value) ? value : null
+  const keys = list ?? Object.keys(value)
+  let left = room - keys.length
+  for (let at = 0; at < keys.length && left >= 0; at++)
+    left = roomAfter(
+      list ? list[at] : (value as Record<string, unknown>)[keys[at]],
+      list ? left : left - keys[at].length,
+    )
   return left
 }
 

@@ -72,8 +72,8 @@ export type Handler<R extends Route, Person = Caller> =
 
 const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
 
-/** The longest conversations have a few thousand. */
-const MOST_VALUES = 500_000
+/** The longest conversations have some ten thousand. Many small values cost far more work than one long text. */
+const MOST_VALUES = 100_000
 
 /** Takes a request as fast as it comes: who asks for it piece by piece would wait for everybody else's work in between. */
 const receive = (request: IncomingMessage, limit: number) =>

@@ -65,5 +65,5 @@ test.each([
 test('a body of a megabyte can hold more values than anybody needs, and isn’t read then', async () => {
   const turns = (many: number) => ({ ...ask, messages: Array.from({ length: many }, () => 0) })
   expect((await ana.call('/v1/chat/agent-completions', turns(100))).status).toBe(400)
-  expect((await ana.call('/v1/chat/agent-completions', turns(600_000))).status).toBe(413)
+  expect((await ana.call('/v1/chat/agent-completions', turns(300_000))).status).toBe(413)
 })
