@@ -128,14 +128,26 @@ export const newForms = (body: Body, model: string) => {
   const name = `${model} ${!!body.stream}`
   const mended = new Set(learnt.get(name))
   for (const way of mended) way.mend(body)
+  const tried = new Set(mended)
+  let last: { way: Way; complaint: string; before: Body } | undefined
   return {
     /** Puts the body into another form after a refusal; false where none would help. */
     mend(status: number, complaint: string) {
       // Servers of open models fail at a template that wants other turns.
       if (![400, 422].includes(status) && !(status === 500 && isAboutTurns(complaint))) return false
-      const way = WAYS_OUT.find(one => !mended.has(one) && one.complaint.test(complaint) && one.mend(body))
-      if (way) mended.add(way)
-      return !!way
+      // What the very same complaint follows has mended nothing, and isn't to be learnt.
+      if (last?.complaint === complaint) {
+        mended.delete(last.way)
+        for (const field in body) delete body[field]
+        Object.assign(body, last.before)
+      }
+      const before = { ...body }
+      const way = WAYS_OUT.find(one => !tried.has(one) && one.complaint.test(complaint) && one.mend(body))
+      if (!way) return false
+      tried.add(way)
+      mended.add(way)
+      last = { way, complaint, before }
+      return true
     },
     /** The model took the request as it is now. */
     keep() {

@@ -52,6 +52,19 @@ test.each<[why: string, model: string, complaint: (asked: Asked) => string | fal
   expect(words(await read(await ana.post('/chat', prompt)))).toBe('Olá!')
 })
 
+test('what didn’t help against a complaint is asked for again, by whoever wants it', async () => {
+  api.answer = asked => {
+    const isOdd = asked.body.messages.some(({ role }, at, all) => role === all[at + 1]?.role)
+    if (isOdd) refuse(asked, 'Invalid request: conversation roles must alternate')
+    else says('Olá!')(asked)
+  }
+  const question = { role: 'user', content: 'Oi' }
+  for (const messages of [[question, question], [question]]) {
+    await read(await ana.post('/chat', { provider: 'qwen', stream: true, tracker: true, messages }))
+    expect(api.asked.at(-1)!.body.enable_thinking).toBe(true)
+  }
+})
+
 test('a model that only streams calls tools too', async () => {
   api.answer = asked =>
     asked.body.stream
