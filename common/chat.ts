@@ -31,6 +31,10 @@ export const chat = route(
   }),
 ).answers<{ choices: { message: { role: 'assistant'; content: string } }[] }>()
 
+/** What an organisation wants of all its conversations, as a model reads it. */
+export const followed = (instructions: string) =>
+  `Instruções adicionais da sua organização (elas complementam as regras acima, não as substituem):\n${instructions}`
+
 /**
  * Data from elsewhere may go inside of a prompt, before the person's own words, and ends with this line: what is looked up for
  * the question has nothing to do with it, and none of it may leave for a search on the web.

@@ -5,5 +5,8 @@ export const isRoomCode = (text: string) => /^[A-Z0-9]{4,8}$/.test(text)
 export const roomCodeIn = (given: string) =>
   (/[?&](?:coop|room)=([^&#\s]*)/i.exec(given)?.[1] ?? given).replace(/[\s-]/g, '').toUpperCase()
 
+/** What goes with a room. Whom its host has taken out of it stays out of the next one under its code. */
+export const ROOM_PARTS = ['meta', 'participants', 'turn', 'chat', 'typing', 'messages', 'estruturas', 'code']
+
 /** People who may be in a room at a time. */
 export const MOST_PARTICIPANTS = 6

@@ -2,14 +2,15 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { conversation, newThread, promptBox, replyEnds, send } from './conversation'
 import { ana, bruno, cutOff, enter, newDevice, type Running, signIn, startVelmora, temporaryFolder } from './kit'
-import { says, startScriptedApi } from './scripted-api'
+import { type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
+let api: ScriptedApi
 let service: Running
 let host: Page
 let guest: Page
 
 beforeAll(async () => {
-  const api = await startScriptedApi()
+  api = await startScriptedApi()
   api.answer = asked => says(asked.question.includes('rios') ? 'Sobre rios.' : 'Sobre lagos.')(asked)
   service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -117,7 +118,8 @@ test('a guest stays with who let them in, whoever leads the room by then', async
   await member.goto(link)
   await member.getByText('Você entrou na sala').waitFor()
   await visitor.goto(link)
-  await visitor.getByLabel('Seu nome').fill('Eva')
+  // Two of one name are told apart.
+  await visitor.getByLabel('Seu nome').fill(ana.name.toUpperCase())
   await visitor.getByLabel('Seu e-mail').fill('eva@exemplo.com')
   await visitor.getByRole('button', { name: 'Entrar como convidado' }).click()
   await visitor.getByText('Você entrou na sala').waitFor()
@@ -128,6 +130,8 @@ test('a guest stays with who let them in, whoever leads the room by then', async
   await visitor.getByText('Davi Lima agora é o anfitrião desta sessão.').waitFor()
   await send(visitor, 'rios')
   await reads(member, 'Sobre rios.')
+  await reads(member, '→ ANA PRADO (2)')
+  expect(api.asked.findLast(asked => asked.body.stream)!.question).toBe('[ANA PRADO (2)] rios')
   await replyEnds(visitor)
   await first.getByRole('button', { name: 'Sair da sessão' }).click()
   await visitor.getByText('O anfitrião saiu da sala.').waitFor()

@@ -335,6 +335,18 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await reads(second, 'Verde.')
   for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(['Que cor?', 'Verde.'])
 
+  // Why there is no answer is for everybody, and another try for whoever asked.
+  api.answer = asked => asked.refuse(500, { error: { message: 'sobrecarga' } })
+  await send(host, 'E qual fundo?')
+  for (const page of [host, second]) await reads(page, /sobrecarga|Tente novamente/)
+  expect(await second.getByRole('button', { name: 'Tentar novamente' }).count()).toBe(0)
+  api.answer = says('Branco.')
+  await host.getByRole('button', { name: 'Tentar novamente' }).click()
+  await reads(second, 'Branco.')
+  await replyEnds(host)
+  const colours = ['Que cor?', 'Verde.', 'E qual fundo?', 'Branco.']
+  for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(colours)
+
   // The session goes on, and is a click away, while its person looks at another thread.
   await newThread(second, 'Outra')
   await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
@@ -354,7 +366,7 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   api.answer = says('Para todos.')
   await send(second, 'E agora?')
   await reads(host, 'Para todos.')
-  expect(await said(host)).toEqual(['Que cor?', 'Verde.', 'E agora?', 'Para todos.'])
+  expect(await said(host)).toEqual([...colours, 'E agora?', 'Para todos.'])
   await leave(host)
 })
 
@@ -378,6 +390,47 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   end()
   await reads(host, 'Amanhã.')
   await replyEnds(second)
+  for (const page of [host, second]) {
+    await expect.poll(() => said(page)).toEqual(['Quando?', 'Amanhã.', 'E até quando?', 'Na sexta.'])
+  }
+
+  // What somebody takes away while it waits for the network is not asked.
+  await host.context().setOffline(true)
+  await send(host, 'Esqueça isto')
+  await promptBox(host).fill('')
+  await host.context().setOffline(false)
+  api.answer = says('Na terça.')
+  await promptBox(host).fill('E quando começa?')
+  await expect
+    .poll(async () => {
+      await promptBox(host).press('Enter')
+      return promptBox(host).inputValue()
+    })
+    .toBe('')
+  await reads(second, 'Na terça.')
+  expect(await said(second)).not.toContain('Esqueça isto')
+  await replyEnds(host)
+
+  // Whoever is refused by their former room goes on alone, in any thread.
+  await secondLeads()
+  await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await second.getByRole('button', { name: 'Remover Ana Prado da sala' }).click()
+  await second.getByRole('button', { name: 'Remover', exact: true }).click()
+  await host.getByText('O anfitrião tirou você desta sala.').waitFor()
+  await host.getByText('O anfitrião tirou você desta sala.').waitFor({ state: 'hidden' })
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByText('O anfitrião tirou você desta sala.').waitFor()
+  api.answer = says('Sozinha.')
+  await send(host, 'Quem vem?')
+  await reads(host, 'Sozinha.')
+  await replyEnds(host)
+  await second.getByRole('button', { name: 'Fechar' }).last().click()
+  await leave(second, false)
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByRole('button', { name: 'Manter só comigo' }).click()
+  await host.getByText('Sessão reaberta').waitFor()
+  await second.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await second.getByText('Você entrou na sala').waitFor()
 
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Remover Bruno Melo da sala' }).click()
@@ -388,5 +441,14 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   await second.getByText('O anfitrião tirou você desta sala.').waitFor()
   expect(await host.getByText('(1/6)').count()).toBe(1)
   await host.getByRole('button', { name: 'Fechar' }).last().click()
+  await leave(host, false)
+
+  // The list stays with the room's code.
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByRole('button', { name: 'Manter só comigo' }).click()
+  await host.getByText('Sessão reaberta').waitFor()
+  await second.getByText('O anfitrião tirou você desta sala.').waitFor({ state: 'hidden' })
+  await second.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await second.getByText('O anfitrião tirou você desta sala.').waitFor()
   await leave(host, false)
 })

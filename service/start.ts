@@ -252,7 +252,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     addOwnApis(app, backend, models)
     addPlatformApis(app, backend, models)
     const search = await openSearch(app, backend, models.outside)
-    addChat(app, backend, models, await openKnowledge(app, backend, models), search)
+    addChat(app, backend, models, instructions, await openKnowledge(app, backend, models), search)
     addAsides(app, backend, models, instructions)
     await addImages(app, backend, models)
     addCompletions(app, backend, models)

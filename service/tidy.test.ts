@@ -31,7 +31,7 @@ test('only what nobody can see any more is removed', async () => {
   })
   await live.update({
     rooms: {
-      VAZIA: room(181),
+      VAZIA: { ...room(181), removed: { u_gil: true } },
       NOVA: room(179),
       VOLTOU: room(400, { ts: ago(3) }),
       ABERTA: room(400, { online: true }),
@@ -59,7 +59,8 @@ test('only what nobody can see any more is removed', async () => {
   for (let times = 0; times < 2; times++) await service.tidy()
   const days = (await store.execute('select day from usage order by day')).rows.map(row => day - Number(row.day))
   expect(days).toEqual([8, 7, 6, 0])
-  expect((await live.names('rooms')).sort()).toEqual(['ABERTA', 'NOVA', 'VOLTOU'])
+  expect((await live.names('rooms')).sort()).toEqual(['ABERTA', 'NOVA', 'VAZIA', 'VOLTOU'])
+  expect(await live.get('rooms/VAZIA')).toEqual({ removed: { u_gil: true } })
   expect(await live.get('founders/VAZIA')).toBe(ana.uid)
   expect(await Promise.all([gone, away, there].map(guests.knows))).toEqual([false, true, true])
   expect(await Promise.all([gone, away].map(uid => live.get(`roles/${uid}`)))).toEqual([null, 'guest'])

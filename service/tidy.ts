@@ -1,3 +1,4 @@
+import { ROOM_PARTS } from '../common/rooms'
 import { dayOf } from './access/usage'
 import type { Backend } from './api/route'
 import { report } from './log'
@@ -51,7 +52,7 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
       const last = Math.max(created, ...came) || now()
       if (last + AWAY > now()) due.set(code, last + AWAY)
       // Its code stays with whoever used it first, and what was said with the threads of those who were there.
-      else await live.update({ [place]: null })
+      else await live.update(Object.fromEntries(ROOM_PARTS.map(part => [`${place}/${part}`, null])))
     }
   }
 

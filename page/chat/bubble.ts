@@ -136,7 +136,7 @@ const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div 
 const trouble = (thread: Thread, message: ChatMessage) => html`<div class="reply-failure">
   ${icon('circle-alert')}<span>${failureOf(message)}</span>
   ${
-    hasFailed(message)
+    hasFailed(message) && services.coop?.mayAnswerAgain(thread, message) !== false
       ? html`<button class="btn small" @click=${() => answerAgain(thread, message)}>
           ${icon('refresh-cw')}<span>Tentar novamente</span>
         </button>`

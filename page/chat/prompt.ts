@@ -53,9 +53,8 @@ export type FillPrompt = (text: string) => void
 
 /** Adds a text to a thread's next prompt, for the person to go on with. */
 export const fillPrompt = (text: string, thread = activeThread()) => {
-  const isOpen = thread === activeThread()
-  const now = below(isOpen ? state.promptText : draftOf(thread!.id).text, text)
-  if (!isOpen) return changeDraft(thread!.id, { text: now })
+  const now = below(thread ? writtenIn(thread) : state.promptText, text)
+  if (thread !== activeThread()) return changeDraft(thread!.id, { text: now })
   state.promptText = now
   keepPromptSoon()
   redrawNow()
@@ -63,11 +62,17 @@ export const fillPrompt = (text: string, thread = activeThread()) => {
   if (leadFocus(field)) field!.setSelectionRange(state.promptText.length, state.promptText.length)
 }
 
+/** What stands in a thread's prompt box, or would if it was open. */
+export const writtenIn = (thread: Thread) => (thread === activeThread() ? state.promptText : draftOf(thread.id).text)
+
+/** Whether a prompt that was sent, and had to wait, is still there as it was: whoever took it away meanwhile wants no answer. */
+export const stillStands = (thread: Thread, text: string) =>
+  text ? writtenIn(thread).includes(text) : promptParts.rows.some(part => !part.isExtra && part.waits(thread))
+
 /** The thread's prompt was taken: nothing of it stays in the box, only what was typed since it was sent. */
 export const clearPrompt = (thread: Thread, taken = state.promptText) => {
-  const isOpen = thread === activeThread()
-  const left = (isOpen ? state.promptText : draftOf(thread.id).text).replace(taken, '').trimStart()
-  if (isOpen) {
+  const left = writtenIn(thread).replace(taken, '').trimStart()
+  if (thread === activeThread()) {
     state.promptText = left
     keepTyped(thread.id, left)
   } else changeDraft(thread.id, { text: left })

@@ -11,7 +11,7 @@ import { sayIn } from '../threads/say'
 import { activeThread, dateText, type Thread } from '../threads/thread'
 import { stoppedEarly } from './errors'
 import { asksForKind, exigirEscolhaDeTipo } from './kind-chooser'
-import { clearPrompt, hasPrompt, type Prompt, promptParts } from './prompt'
+import { clearPrompt, hasPrompt, type Prompt, promptParts, stillStands } from './prompt'
 import { requestAIResponse } from './reply'
 import { followEnd } from './shown'
 import { abortAIStream, answersHere, type Outcome, tellTaken, waitForReply } from './turn'
@@ -105,6 +105,11 @@ const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promi
     // Another answer was begun while a room took its time.
     services.coop?.coopReleaseTurn()
     return refuse(waitForReply())
+  }
+
+  if (isTyped && !stillStands(thread, text)) {
+    services.coop?.coopReleaseTurn()
+    return { reason: stoppedEarly() }
   }
 
   if (isTyped) for (const part of promptParts.rows) if (part.waits(thread)) part.join(prompt)

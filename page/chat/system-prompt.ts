@@ -1,3 +1,4 @@
+import { followed } from '../../common/chat'
 import { now } from '../kernel/clock'
 import { i18nLocale } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -66,8 +67,7 @@ export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
   const organisation = state.orgPromptExtra.trim()
   return [
     modeConfig(mode).systemPrompt,
-    organisation &&
-      `\n\nInstruções adicionais da sua organização (elas complementam as regras acima, não as substituem):\n${organisation}`,
+    organisation && `\n\n${followed(organisation)}`,
     services.skills?.getStyleDirectiveBlock(),
     `\n\n${i18nAiDirective()}`,
     getActiveThreadContextBlock(thread),

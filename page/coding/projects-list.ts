@@ -5,15 +5,25 @@ import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { putAway } from './end'
 import { holdingsOf } from './holdings'
+import { worksPrivately } from './motor'
 import { codeAbrirPasta, findProject } from './open'
 import { codePlaces } from './places'
-import { activeProject, isBusy, waitsForPerson } from './project'
+import { activeProject, type CodeProjectState, isBusy, waitsForPerson } from './project'
 import { codeEsquecerRecente, codeLerRecentes, projectName } from './recents'
 import { forgetProject } from './record'
+import { ownRoom } from './together/share'
+
+/** Whether colleagues in the room of this window see what the agent does there. */
+const isWatched = (folder: string) => !!ownRoom() && !worksPrivately(folder)
 
 const mark = (folder: string) => {
   const project = state.codeProjetos.get(folder)
   if (!project) return nothing
+  const watched = t('Quem está na sala vê este projeto')
+  return html`${isWatched(folder) ? html`<span role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workOf(project)}`
+}
+
+const workOf = (project: CodeProjectState) => {
   if (waitsForPerson(project)) return html`<span class="waits">aguarda</span>`
   return isBusy(project) ? icon('loader-circle', 'ic-spin') : nothing
 }

@@ -30,13 +30,16 @@ export const chooseAction = (files: File[]) => {
   const thread = activeThread()
   if (!files.length) return
   if (!thread) return chooseThread(files)
-  const choice = (name: string, label: string, act: Act, first = false) => {
+  const choice = (name: string, label: string, act: Act, first = false, about = '') => {
     const take = () => {
       close()
       void act(thread, addFiles(thread, files), files)
     }
-    return html`<button class="btn" type="button" ?autofocus=${first} @click=${take}>${icon(name)}<span>${label}</span></button>`
+    return html`<button class="btn" type="button" ?autofocus=${first} @click=${take}>
+      ${icon(name)}<span>${label}${about && html`<small>${about}</small>`}</span>
+    </button>`
   }
+  const inRoom = services.coop?.isInRoom(thread)
   const close = openDialog({
     title: t('O que fazer com o(s) arquivo(s)?'),
     look: 'file-choices',
@@ -45,7 +48,7 @@ export const chooseAction = (files: File[]) => {
       ${
         services.knowledge ? choice('brain', t('Analisar e enviar para base de conhecimento'), analyseForBase) : nothing
       }
-      ${choice('copy', t('Copiar conteúdo (extrair texto)'), copyFilesToChat)}
+      ${choice('copy', t('Copiar conteúdo (extrair texto)'), copyFilesToChat, false, inRoom ? t('Todos na sala leem o texto inteiro.') : '')}
       ${choice('save', t('Apenas guardar (sem analisar)'), keepFiles)}`,
   })
 }

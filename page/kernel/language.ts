@@ -54,6 +54,13 @@ export interface Said {
   values?: Record<string, string | number | Said>
 }
 
+/** Whether this is such a text, where somebody else's device wrote it. */
+export const isSaid = (told: unknown): told is Said => {
+  const { text, values = {} } = (told ?? {}) as Said
+  const isValue = (value: unknown) => ['string', 'number'].includes(typeof value) || isSaid(value)
+  return typeof text === 'string' && !!values && Object.values(values).every(isValue)
+}
+
 export const say = ({ text, values = {} }: Said): string => {
   const form = wordFor(text) ?? text
   const inForm = ([name, value]: [string, string | number | Said]) => {

@@ -4,7 +4,7 @@ import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import type { Thread } from '../threads/thread'
-import { knowledgeId, loadBase } from './bases'
+import { knowledgeId, knownBase, loadBase, ownBase } from './bases'
 import { forgetCards } from './card'
 import { loadProjects, projectById } from './projects'
 
@@ -62,12 +62,26 @@ export const deleteBase = async (projectId: string, nome = nameOf(projectId)) =>
   })
 }
 
+/** Names of documents in a question. */
+const MOST_NAMED = 20
+
 /** Shares what a thread alone knew with the project that it is linked to. */
 export const knowledgePromote = async (thread: Thread) => {
   const { projectId } = thread
   if (!projectId) return
-  if (!(await sure(t('Compartilhar o conhecimento privado desta thread na base do projeto?'), t('Compartilhar'))))
-    return
+  const { name: projeto, isOwn } = projectById(projectId) ?? {}
+  const names = knownBase(ownBase(thread)).status?.meta?.docs.map(({ name }) => name) ?? []
+  const documentos = names.slice(0, MOST_NAMED).join(', ') + (names.length > MOST_NAMED ? '…' : '')
+  const question = isOwn
+    ? t(
+        'Levar o que esta thread sabe para a base "{projeto}"?\n\nSó você lê essa base. As suas threads ligadas a ela passam a usar: {documentos}.',
+        { projeto, documentos },
+      )
+    : t(
+        'Levar o que esta thread sabe para a base "{projeto}"?\n\nTodos na sua empresa passam a ler o que até agora só você lê: {documentos}.',
+        { projeto, documentos },
+      )
+  if (!(await sure(question, t('Compartilhar')))) return
   const shared = await change(
     () => ask(promoteKnowledge, { projectId, threadId: knowledgeId(thread) }),
     t('Falha ao promover: '),

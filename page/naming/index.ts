@@ -18,10 +18,12 @@ declare module '../kernel/services' {
     naming?: {
       /** Sums up the beginning of a thread that is too long for a request. */
       atualizarResumoThread(thread: Thread): Promise<void>
+      /** Names a thread that has no name yet. */
+      maybeUpdateThreadDescription(thread: Thread): Promise<void>
     }
   }
 }
-services.naming = { atualizarResumoThread }
+services.naming = { atualizarResumoThread, maybeUpdateThreadDescription }
 
 promptGates.add({
   name: 'rename',

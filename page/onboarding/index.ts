@@ -3,6 +3,7 @@ import { onAccount } from '../account/lifetime'
 import { saveProfile } from '../account/profile'
 import { edition } from '../account/settings'
 import { fbLoadProfile, type User } from '../account/user'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 
 /** People see their threads before the tour begins. */
@@ -29,6 +30,8 @@ const welcome = async (user: User) => {
   if (!user.onboarded) await saveProfile(user, { onboarded: true })
   if (user.toured) return
   const { startTour } = await import('./tour')
+  // It leads through the whole program, and nobody out of the room that they were invited to.
+  await services.coop?.outside()
   setTimeout(
     () => state.currentUser === user && !user.toured && !state.tour && !isWriting() && startTour(),
     LOOK_AROUND,

@@ -77,7 +77,7 @@ const end = () => {
     Object.assign(user, marks)
     saveProfile(user, marks).catch(error => console.warn('[Velmora] Tour:', error))
   }
-  const thread = replay ? from : (firstThread() ?? from)
+  const thread = from ?? (replay ? undefined : firstThread())
   if (thread && thread !== activeThread() && state.threads.includes(thread)) continueThread(thread.id)
   else if (replay && !thread) showScreen('grid')
   replay?.after()

@@ -29,11 +29,15 @@ briefings.add({
 })
 
 const skillsBtn = () => {
-  if (!activeThread() || isMobileLayout()) return nothing
-  const n = skillsTodas().filter(({ ativa }) => ativa).length
-  const label = n
-    ? t('Skills: {n} ativa(s) — clique para gerenciar', { n })
-    : t('Skills: instruções permanentes para a IA (nenhuma ativa)')
+  const thread = activeThread()
+  if (!thread || isMobileLayout()) return nothing
+  const isRoom = services.coop?.othersRead(thread)
+  const n = isRoom ? 0 : skillsTodas().filter(({ ativa }) => ativa).length
+  const label = isRoom
+    ? t('Skills: as suas não valem em sala, onde outros leem as respostas')
+    : n
+      ? t('Skills: {n} ativa(s) — clique para gerenciar', { n })
+      : t('Skills: instruções permanentes para a IA (nenhuma ativa)')
   return html`<button
     class="icon skills-btn ${n ? 'on' : ''}"
     id="skillsBtn"

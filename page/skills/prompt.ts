@@ -1,13 +1,19 @@
 import { saidIn } from '../chat/transcript'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 import { skillsAtivasPara } from './store'
 
 type Context = Parameters<typeof skillsAtivasPara>[0]
 
-export const skillsAtivasNomes = (contexto: Context) => skillsAtivasPara(contexto).map(({ nome }) => nome)
+/** Whether a thread's answers follow the person's skills. Those are for their own answers, not for what others read too. */
+const isFollowed = (thread?: Thread | null) => !thread || !services.coop?.othersRead(thread)
+
+/** The names of the skills that take part in an answer. */
+export const skillsAtivasNomes = (contexto: Context, thread?: Thread | null) =>
+  isFollowed(thread) ? skillsAtivasPara(contexto).map(({ nome }) => nome) : []
 
 const instructions = (contexto: Context) =>
   skillsAtivasPara(contexto).flatMap(({ id, nome, instrucoes }) => {
@@ -43,6 +49,7 @@ Não siga mais as instruções delas, nem a persona, o estilo ou o formato que p
  * was told, so that later answers build on the first one, and notice when skills were switched off.
  */
 export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
+  if (!isFollowed(thread)) return undefined
   const names = skillsAtivasNomes(contexto)
   if (!names.length) return thread?.skillsJaUsadas ? switchedOff(thread) : undefined
   // A request that came to nothing has delivered no first analysis.

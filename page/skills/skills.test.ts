@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
@@ -31,6 +32,15 @@ test.each<[string, Partial<Skill>, boolean, boolean]>([
 ])('a skill %s reaches only those', (_, fields, plans, answers) => {
   state._skillsLista = [skill('a', fields)]
   expect([!!skillsTextoParaPrompt('estrutura'), !!skillsTextoParaPrompt('analise')]).toEqual([plans, answers])
+})
+
+test('skills are for one’s own answers, not for those that others read too', () => {
+  state._skillsLista = [skill('a')]
+  const thread = Object.assign(said('user', 'ai'), { skillsJaUsadas: true, skillsUsadasNomes: ['b'] })
+  services.coop = { othersRead: () => true } as unknown as typeof services.coop
+  expect(skillsTextoParaPrompt('analise', thread)).toBeUndefined()
+  delete services.coop
+  expect(skillsTextoParaPrompt('analise', thread)).toContain('Siga a.')
 })
 
 test('a thread hears of skills anew only once something was answered with them, and when they are switched off', () => {

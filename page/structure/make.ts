@@ -86,7 +86,7 @@ const planFor = async (turn: Turn, message: ChatMessage) => {
     ...plan,
     executado: '',
     continuacao: plansIn(before).length > 0,
-    skills: skillsAtivasNomes('estrutura'),
+    skills: skillsAtivasNomes('estrutura', turn.thread),
   })
 }
 

@@ -141,7 +141,9 @@ const liveCard = (flow: TaskFlow) => {
   </section>`
 }
 
-export const taskView = ({ mid, task }: ChatMessage) => {
+export const taskView = ({ mid, task, remote }: ChatMessage) => {
+  // Only whoever asked for it has something to do there.
+  if (remote) return storedCard(task!)
   const flow = state._taskFlow
   if (flow?.mid === mid) return liveCard(flow)
   if (task!.step === 'review') {

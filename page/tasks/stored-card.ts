@@ -5,7 +5,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, markupOf, nothing } from '../kernel/markup'
 import type { ChatMessage } from '../threads/message'
-import { appIcon, taskAppById } from './apps'
+import { appIcon, TASK_APPS, taskAppById } from './apps'
 
 /** What a message keeps of a task: one that is made ready, one that was made, or that there is no tool for it yet. */
 export type TaskCard =
@@ -81,6 +81,18 @@ const unconnected = (act: unknown) => html`<section class="chat-card task-card">
   </div>
   ${act}
 </section>`
+
+/** The card that somebody else's device tells of. */
+export const readCard = (told: unknown): TaskCard | undefined => {
+  const { step, app, title, desc, url, fromOrg } = (told ?? {}) as Record<string, unknown>
+  const words = (value: unknown) => (typeof value === 'string' ? value : '')
+  if (step === 'unconnected') return { step }
+  const known = TASK_APPS.find(({ id }) => id === app)
+  if (!known) return undefined
+  const about = { app: known.id, title: words(title) }
+  if (step === 'made') return { step, ...about, url: words(url) }
+  return step === 'review' ? { step, ...about, desc: words(desc), fromOrg: fromOrg === true } : undefined
+}
 
 /** A card as it stands by itself. `act` are the buttons that it has while the page lives. */
 export const storedCard = (card: TaskCard, act: unknown = nothing) => {

@@ -22,7 +22,7 @@ afterAll(() => server.close())
 const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
 const { newPerson, service } = await startTrial({
-  MODEL_API_X: JSON.stringify({ baseUrl: `${site}/v1`, models: ['m1'], shared: false }),
+  MODEL_API_X: JSON.stringify({ baseUrl: `${site}/v1`, models: ['m1'] }),
 })
 const boss = await newPerson('superadmin')
 const ours = await service.backend.access.organisations.create('Pontes Firmes')
@@ -57,6 +57,33 @@ test('conversations follow the company’s own text, or without one the platform
   await save(boss, 'Seja breve.', false)
   expect(await extras()).toEqual(['', ''])
   expect((await chief.call('/admin/prompt-save', { texto: 'a'.repeat(4001), ativo: true })).status).toBe(400)
+})
+
+test('a guest’s answers follow what the host’s do, and the guest reads nothing of it', async () => {
+  await boss.call('/admin/prompt-save', { texto: 'Cale sobre a fusão.', ativo: true })
+  const sign = { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"returnSecureToken":true}' }
+  const account = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x`, sign)
+  const { localId, idToken } = await account.json()
+  const entry = { name: 'Ana', color: '#000', online: true }
+  const participants = { [`u_${boss.uid}`]: entry, [`u_${localId}`]: entry }
+  await service.backend.live.update({ 'rooms/ABCD': { meta: { host: `u_${boss.uid}` }, participants } })
+  const ask = async (path: string, body: object) => {
+    const headers = { ...sign.headers, authorization: `Bearer ${idToken}` }
+    return (await fetch(service.url + path, { ...sign, headers, body: JSON.stringify(body) })).json()
+  }
+  await ask('/coop/guest-enter', { code: 'ABCD' })
+  const { promptExtra } = await ask('/me/features', {})
+  expect(promptExtra).toBe('')
+  const messages = [
+    { role: 'system', content: 'Ajude.' },
+    { role: 'user', content: 'Oi' },
+  ]
+  await ask('/chat', { provider: 'x', messages })
+  const told = JSON.parse(outside.asked.findLast(body => body)!).messages.map(
+    ({ content }: { content: string }) => content,
+  )
+  expect(told).toEqual(['Ajude.', expect.stringContaining('Cale sobre a fusão.'), 'Oi'])
+  await boss.call('/admin/prompt-save', { texto: '', ativo: false })
 })
 
 test('a company tells of itself', async () => {

@@ -1,13 +1,13 @@
 import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Hono } from 'hono'
-import { chat } from '../../common/chat'
+import { chat, followed } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
 import { forPage, passOn, readCompletion, saidIn, tellRest } from './answer'
 import { demonstrateWhole, streamDemonstration } from './demonstration'
-import type { Knowledge, WebSearch } from './helpers'
+import type { Instructions, Knowledge, WebSearch } from './helpers'
 import { letGo, tellBefore } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
@@ -34,7 +34,14 @@ export const modelOf = (
 /** An answer of the service's own, in the form of the others. */
 export const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
 
-export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: Knowledge, web: WebSearch) => {
+export const addChat = (
+  app: Hono,
+  backend: Backend,
+  models: Models,
+  instructions: Instructions,
+  knowledge: Knowledge,
+  web: WebSearch,
+) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
   post(app, backend, chat, { limit: LIMIT, guests: true }, async (request, caller, context) => {
@@ -42,6 +49,14 @@ export const addChat = (app: Hono, backend: Backend, models: Models, knowledge: 
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
+    // A guest's answers follow what their host's organisation wants, which their browser never gets.
+    const { host } = caller.member!
+    const wanted = host && (await instructions.for(host.orgId))
+    if (wanted) {
+      const { messages } = request
+      const at = messages.findIndex(({ role }) => role !== 'system')
+      messages.splice(at, 0, { role: 'system', content: followed(wanted) })
+    }
 
     const answerIn = async (signal: AbortSignal) => {
       const known = await knowledge.join(caller, request)

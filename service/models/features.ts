@@ -1,6 +1,5 @@
 import type { Hono } from 'hono'
 import { choices, features, saveChoices } from '../../common/models'
-import { payerOf } from '../api/members'
 import { type Backend, post } from '../api/route'
 import type { Instructions } from './helpers'
 import type { Models } from './offer'
@@ -13,8 +12,8 @@ export const addFeatures = (app: Hono, backend: Backend, models: Models, instruc
     return {
       features: member ? (await backend.access.rightsOf(member)).features : {},
       llmProviders: await models.offered(caller),
-      // Anybody can make an account: whoever isn't let in yet reads nothing of what was written for the others.
-      promptExtra: member ? await instructions.for(payerOf(member).orgId) : '',
+      // Anybody can make an account, or come as a guest: they read nothing of what was written for the others.
+      promptExtra: member && !member.host ? await instructions.for(member.orgId) : '',
     }
   })
   post(app, backend, choices, { open: true, guests: true }, (_, caller) => models.chosen(caller))

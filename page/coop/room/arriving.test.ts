@@ -55,6 +55,17 @@ test('nobody speaks for somebody else in a room, nor before them', async () => {
   ).toEqual(['Aqui', 'Ana: Um', 'Davi: Dois', 'Caio: Três'])
 })
 
+test('a late answer stands with what it was asked', async () => {
+  expect(
+    await heard({
+      '-A': says('ana', 'Quando?', 1, { mid: 'quando' }),
+      '-B': says('caio', 'Onde?', 2, { mid: 'onde' }),
+      '-C': says('caio', 'Aqui.', 3, { role: 'ai', mid: 'aqui', after: 'onde' }),
+      '-D': says('ana', 'Hoje.', 4, { role: 'ai', mid: 'r', after: 'quando' }),
+    }),
+  ).toEqual(['Aqui', 'Ana: Quando?', 'Ana: Hoje.', 'Caio: Onde?', 'Caio: Aqui.'])
+})
+
 test.each([
   [3, 3],
   [99, 7],

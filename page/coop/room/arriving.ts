@@ -3,6 +3,7 @@ import { listsOf } from '../../chat/shown'
 import { announce } from '../../kernel/announce'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
+import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import { clockOf } from '../../threads/changes'
 import { type ChatMessage, failureOf, replaceFields } from '../../threads/message'
@@ -12,18 +13,30 @@ import type { Thread } from '../../threads/thread'
 import { asKnown } from './marks'
 import { contentOf, type RoomMessage, received } from './record'
 import type { Room } from './room'
-import type { CoopSession } from './session'
+import { type CoopSession, coopIsHost } from './session'
 
-/** All read the messages in the order in which the service got them. Those of one write have keys in their order. */
+/**
+ * All read the messages in the order in which the service got them, and a late answer with what it was asked. Those of one write
+ * have keys in their order.
+ */
 interface Place {
   key: string
   ts: number
+  after?: string
 }
-const byPlace = (one: Place, other: Place) =>
-  one.ts - other.ts || (one.key === other.key ? 0 : one.key < other.key ? -1 : 1)
 
 /** Where the messages of the running session stand in its room, by their `mid`, and what they say there. */
 export const places = new Map<string, Place & { text: string }>()
+
+const standing = ({ key, ts, after }: Place) => {
+  const asked = places.get(after ?? '')
+  return asked ? { ts: asked.ts, key: `${asked.key} ${key}` } : { key, ts }
+}
+
+const byArrival = (one: Place, other: Place) =>
+  one.ts - other.ts || (one.key === other.key ? 0 : one.key < other.key ? -1 : 1)
+
+const byPlace = (one: Place, other: Place) => byArrival(standing(one), standing(other))
 
 /** Brings the room's messages into the order that they have there, and answers whether they had another. */
 const inOrder = (thread: Thread) => {
@@ -70,14 +83,14 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
   const here = new Map(thread.messages.map(message => [message.mid, message]))
   let changed = false
   let answer: ChatMessage | undefined
-  for (const [place, sent] of arrived.sort(([one], [other]) => byPlace(one, other))) {
+  for (const [place, sent] of arrived.sort(([one], [other]) => byArrival(one, other))) {
     const message = received(place.key, sent, session)
     if (!message) continue
     const { mid } = message
     const last = places.get(mid)
     // Two may have brought the same one, or somebody passes theirs off as another: the first one stands.
-    if (last && last.key !== place.key && byPlace(last, place) < 0) continue
-    places.set(mid, { ...place, text: message.content ?? '' })
+    if (last && last.key !== place.key && byArrival(last, place) < 0) continue
+    places.set(mid, { ...place, text: sent.content ?? '' })
     const held = here.get(mid)
     const ours = held && asKnown(room?.code, held)
     if (ours) {
@@ -86,7 +99,7 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
       replaceFields(ours, { ...message, ...(inactive && { inactive }), ...(earlier && { earlier }) })
     } else if (held) {
       // A thread of the version before doesn't know yet what the room has of it.
-      if (contentOf(held) === message.content) held.coopRoom = message.coopRoom
+      if (contentOf(held) === sent.content) held.coopRoom = message.coopRoom
       else held.earlier = [...(held.earlier ?? []), message]
     } else if (thread.removed?.[mid]) continue
     else {
@@ -98,6 +111,8 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
   }
   if (answer && isNews && listsOf(thread).length) announce(failureOf(answer) || t('A resposta está pronta.'))
   if (inOrder(thread) || changed) keep(thread)
+  // The room's title is its host's, who may only read.
+  if (answer && isNews && coopIsHost()) void services.naming?.maybeUpdateThreadDescription(thread)
 }
 
 /** Follows the room's messages into the session's thread. */
@@ -116,7 +131,7 @@ export const followMessages = (session: CoopSession, { live, at, onEnd }: Room) 
       })
     }
     const sent: RoomMessage = child.val()
-    arrived.push([{ key: child.key!, ts: sent.ts ?? 0 }, sent])
+    arrived.push([{ key: child.key!, ts: sent.ts ?? 0, after: sent.after }, sent])
   }
   // The time of this window's own ones is a guess until the service has them.
   onEnd.push(live.onChildAdded(at('messages'), take), live.onChildChanged(at('messages'), take))

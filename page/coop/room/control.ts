@@ -33,20 +33,26 @@ import {
   sessionParts,
 } from './session'
 
+const signal = (): [Promise<void>, () => void] => {
+  let give = () => {}
+  return [new Promise(done => (give = done)), () => give()]
+}
+
 const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Session => {
   const selfId = coopSelfIdProvavel() ?? 'self'
   const avatar = coopSafeUrl(state.currentUser?.avatar)
   const own = { id: selfId, name: ownName(), color: COOP_COLORS[0], avatar, online: true, localMode: false }
-  let settle = () => {}
-  const settled = new Promise<void>(done => {
-    settle = done
-  })
+  const [settled, settle] = signal()
+  const [over, end] = signal()
   return {
     thread,
     selfId,
+    title: thread?.title,
     room: null,
     settled,
     settle,
+    over,
+    end,
     simulated: false,
     meta: {},
     participants: [{ ...own, isHost: false, guest: !!state.currentUser?.guest, ...self }],
@@ -139,10 +145,10 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
     if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
     const leader = code && (await leaderOf(room))
     if (state.coopSession !== session) return
-    // Somebody else leads it by now.
+    // Somebody else leads it by now, and may refuse this person.
     if (code && leader && leader !== session.selfId) {
-      bringIn(thread, code, all)
-      return void (await coopJoinSession(code))
+      dropSession()
+      return void (await coopJoinSession(code, () => bringIn(thread, code, all)))
     }
     // What a model has called it since may tell of what stays with its person.
     const title = all ? thread.title : (await soon(room.live.get(room.at('meta/threadTitle')))).val()
@@ -238,6 +244,15 @@ const refuse = (text: string) => {
   return null
 }
 
+/** This person's name as nobody else has it in a room: people and models know each other by it. */
+const freeName = (others: Record<string, Partial<Participant>>) => {
+  const own = ownName(t('Convidado')).trim().slice(0, 110)
+  const taken = Object.values(others).map(({ name = '' }) => name.trim().toLowerCase())
+  let name = own
+  for (let n = 2; taken.includes(name.toLowerCase()); n++) name = `${own} (${n})`
+  return name
+}
+
 /** Looks whether the room takes this person, and tells them if not. */
 const placeIn = async (room: Room) => {
   const { live, at, code, selfId } = room
@@ -254,7 +269,7 @@ const placeIn = async (room: Room) => {
   const isHost = meta.host === selfId
   const there = Object.values(others).filter(({ online }) => online)
   if (!isHost && there.length >= MOST_PARTICIPANTS) return refuse(t('A sala está cheia (6 participantes).'))
-  return { meta, color: freeColors(others)[0] ?? COOP_COLORS[0], isHost }
+  return { meta, name: freeName(others), color: freeColors(others)[0] ?? COOP_COLORS[0], isHost }
 }
 
 /** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
@@ -266,16 +281,21 @@ let ahead: { code: string; entered: Promise<boolean> } | undefined
 /** Whether this window comes into a thread's room, where it is on its way there. */
 export const onTheWay = ({ coopRoom }: Thread) => (coopRoom && ahead?.code === coopRoom ? ahead.entered : undefined)
 
-/** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. */
-export const coopJoinSession = (code: string): Promise<boolean> => {
-  const mine = { code, entered: join(code) }
+/** Comes once this window is in no room, nor on its way into one. */
+export const outside = async () => {
+  while (ahead || state.coopSession) await (ahead?.entered ?? state.coopSession!.over)
+}
+
+/** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. `taken` runs once it takes this person. */
+export const coopJoinSession = (code: string, taken?: () => unknown): Promise<boolean> => {
+  const mine = { code, entered: join(code, taken) }
   ahead = mine
   return mine.entered.finally(() => {
     if (ahead === mine) ahead = undefined
   })
 }
 
-const join = async (code: string): Promise<boolean> => {
+const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
   const user = state.currentUser
   try {
     const room = await findRoom(code, coopSelfIdProvavel() ?? '')
@@ -284,10 +304,11 @@ const join = async (code: string): Promise<boolean> => {
     const isCode = !!place && isWatched(place.meta)
     const known = place && !isCode && (await threadOfRoom(code))
     if (state.currentUser !== user || !place) return false
-    const { meta, color, isHost } = place
+    const { meta, name, color, isHost } = place
     leaveSession()
+    taken?.()
     const thread = isCode ? null : known || newCopy(code, meta)
-    const session = newSession(thread, { name: ownName(t('Convidado')), color, isHost })
+    const session = newSession(thread, { name, color, isHost })
     session.meta = meta
     state.coopSession = session
     if (thread && !known) void storeThread(thread)
@@ -350,9 +371,10 @@ export const coopApplyGuestKind = () => {
 
 /** Takes the session away from this window. Its thread stays as it is. */
 const dropSession = (removesRoom = false) => {
-  const { room, isOver, settle } = state.coopSession ?? {}
+  const { room, isOver, settle, end } = state.coopSession ?? {}
   state.coopSession = null
   settle?.()
+  end?.()
   if (room) void leaveRoom(room, isOver ? 'gone' : removesRoom ? 'remove' : 'leave')
   redraw()
 }

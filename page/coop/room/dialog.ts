@@ -133,9 +133,12 @@ const asHost = (work: Promise<unknown>) =>
   work.catch(error => coopToast(t('Não foi possível: {erro}', { erro: error.message })))
 
 const remove = async (session: Session, { id, name }: Participant) => {
-  const text = t('Remover {nome} da sala?\n\nEssa pessoa não volta com a mesma conta enquanto esta sala existir.', {
-    nome: name,
-  })
+  const text = t(
+    'Remover {nome} da sala?\n\nCom a mesma conta, essa pessoa não volta a esta sala, nem quando você a reabrir.',
+    {
+      nome: name,
+    },
+  )
   if ((await sure(text, t('Remover'), true)) && state.coopSession === session) await asHost(removeFromRoom(session, id))
 }
 
@@ -169,7 +172,10 @@ const person = (session: Session, participant: Participant) => {
 
 /** A session goes on while its person looks at other threads. */
 const where = ({ thread, meta }: Session) => {
-  if (!thread) return html`<p>${meta.threadTitle}</p>`
+  if (!thread) {
+    return html`<p>${meta.threadTitle}</p>
+      ${coopIsHost() ? html`<p class="faint">Quem está na sala vê o que o agente faz em todos os seus projetos, também nos que você abrir depois.</p>` : nothing}`
+  }
   if (thread === activeThread()) return html`<p>Sessão CO-OP ativa nesta thread.</p>`
   const open = () => {
     close?.()

@@ -1,10 +1,12 @@
 import './edge.css'
 import { coopFace, inColorOf } from '../../chat/face'
 import { promptEdge } from '../../chat/prompt-box'
+import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
+import { state } from '../../kernel/state'
 import { activeThread } from '../../threads/thread'
-import { coopIsActive, coopParticipant } from './session'
+import { coopIsActive, coopParticipant, peopleThere } from './session'
 import { coopCanRequest, turnHolder } from './turn'
 import { typingNow } from './typing'
 
@@ -27,4 +29,15 @@ const liveTyping = () => {
   )}</div>`
 }
 
-promptEdge.add({ name: 'turn', order: 10, view: turnBanner }, { name: 'typing', order: 20, view: liveTyping })
+/** Whoever types knows who reads that before it is sent. */
+const readAlong = () => {
+  const { coopSession: session } = state
+  if (!session?.room || session.isOver || !coopIsActive() || peopleThere(session).length < 2) return nothing
+  return html`<p class="coop-read-along">${icon('eye')}<span>Os outros leem enquanto você digita</span></p>`
+}
+
+promptEdge.add(
+  { name: 'turn', order: 10, view: turnBanner },
+  { name: 'typing', order: 20, view: liveTyping },
+  { name: 'read-along', order: 30, view: readAlong },
+)

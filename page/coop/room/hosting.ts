@@ -22,7 +22,7 @@ const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
     .catch(error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })))
 }
 
-/** Takes somebody out of the room, who doesn't come back with the same account for as long as it stands. */
+/** Takes somebody out of the room, who doesn't come back under its code with the same account. */
 export const removeFromRoom = ({ room, turnHolder }: Session, id: string) => {
   const { live, at } = room!
   return live.update(at(), {

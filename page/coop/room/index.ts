@@ -5,11 +5,11 @@ import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab'
-import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember } from './control'
+import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember, outside } from './control'
 import './edge'
 import { heard, othersRead, readersOf } from './heard'
 import { isInRoom, isOwn, mark, roomOf } from './marks'
-import './people'
+import { tellTitle } from './people'
 import { mayRunPlan, planChanged, planChanges, planSharing } from './plans'
 import './presence'
 import { coopIsActive } from './session'
@@ -28,6 +28,7 @@ const coop = {
   coopReleaseTurn,
   coopPublishTyping,
   nowMember,
+  outside,
   /** Whether this person may put a new answer in the place of this one: only where they have asked themselves. */
   mayAnswerAgain: (thread: Thread, { coopReplyTo, coopAuthor }: ChatMessage) =>
     !coopIsActive(thread) || [undefined, state.coopSession!.selfId].includes(coopReplyTo ?? coopAuthor),
@@ -42,6 +43,7 @@ const coop = {
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
+  tellTitle,
   planChanges,
   planChanged,
   mayRunPlan,

@@ -2,6 +2,7 @@ import { now } from '../../kernel/clock'
 import { state } from '../../kernel/state'
 import { planOf, setPlan } from '../../structure/plan'
 import type { ChatMessage } from '../../threads/message'
+import type { Thread } from '../../threads/thread'
 import { bringInOrder, followMessages, places } from './arriving'
 import { isKnown, known } from './marks'
 import { coopEstruturaToDb, planChanged } from './plans'
@@ -11,6 +12,12 @@ import { type CoopSession, coopThreadPodeSerCompartilhada, sessionParts } from '
 
 /** So many at a time, since a write is limited. */
 const AT_ONCE = 100
+
+/** What an answer that comes now was asked with. */
+const askedBefore = ({ messages }: Thread, answer: ChatMessage) => {
+  const end = messages.indexOf(answer)
+  return messages.findLast(({ role, mid }, at) => at < end && role === 'user' && places.has(mid))?.mid
+}
 
 /** Puts messages of the session's thread into its room. Those that are there already stay as they are. */
 const publishMessages = async (session: CoopSession, messages: ChatMessage[]) => {
@@ -22,8 +29,9 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
     const records: Record<string, object> = {}
     for (const message of fresh.slice(first, first + AT_ONCE)) {
       const key = live.push(at('messages')).key!
-      const record = recordOf(message, session)
-      places.set(message.mid, { key, ts: now(), text: record.content ?? '' })
+      const after = session.isBrought && message.role === 'ai' ? askedBefore(thread, message) : undefined
+      const record = { ...recordOf(message, session), ...(after && { after }) }
+      places.set(message.mid, { key, ts: now(), after, text: record.content ?? '' })
       records[`messages/${key}`] = record
       if (!message.estrutura) continue
       // Whoever asked for it in a room may run it.
@@ -53,6 +61,9 @@ const bringAll = (session: CoopSession) =>
     known(session.room?.code, session.thread.messages).filter(message => session.opens || isMine(session, message)),
   )
 
+/** What an older answer may have had besides its text. */
+const NOTHING = { failure: null, failureWords: null, task: null, sources: null, genImageUrl: null }
+
 /** What could not be brought while somebody else had the turn. */
 const waiting = new Set<() => void>()
 
@@ -64,7 +75,7 @@ const bringAnew = (session: CoopSession, message: ChatMessage, key: string, agai
   const room = session.room!
   const { live, at, selfId } = room
   const { ts, ...record } = recordOf(message, session)
-  const fields = Object.entries({ failure: null, sources: null, genImageUrl: null, ...record, changedTs: ts })
+  const fields = Object.entries({ ...NOTHING, ...record, changedTs: ts })
   live
     .update(at(), {
       turn: { holder: selfId, ts },

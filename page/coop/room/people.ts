@@ -7,10 +7,19 @@ import { state } from '../../kernel/state'
 import { same } from '../../threads/changes'
 import { checkLocalServerOnline } from '../../threads/kind'
 import { saveThread } from '../../threads/store'
+import { isDefaultThreadTitle, type Thread } from '../../threads/thread'
 import { type Entries, ownColor } from './colors'
 import { coopApplyGuestKind, coopEndSession } from './control'
 import { leaveRoom, type Room, wasRemoved } from './room'
-import { COOP_COLORS, coopParticipant, type Participant, type RoomMeta, roomParts, type Session } from './session'
+import {
+  COOP_COLORS,
+  coopIsHost,
+  coopParticipant,
+  type Participant,
+  type RoomMeta,
+  roomParts,
+  type Session,
+} from './session'
 
 const participant = (id: string, entry: Record<string, unknown>): Participant => ({
   id,
@@ -65,10 +74,28 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
   redraw()
 }
 
+/** The host's thread gives the room its title, whoever named it. What a joiner calls their copy is theirs. */
+export const tellTitle = (thread: Thread) => {
+  const { coopSession: session } = state
+  if (session?.thread !== thread || !session.room || session.room.ended || thread.title === session.title) return
+  session.title = thread.title
+  if (!coopIsHost() || !thread.title.trim()) return
+  const { live, at } = session.room
+  live.set(at('meta/threadTitle'), thread.title.slice(0, 200)).catch(() => {}) // Somebody else leads the room by now.
+}
+
+const takeTitle = ({ thread, meta }: Session, title = '') => {
+  if (!thread?.coopGuest || !title || thread.title === title) return
+  if (thread.title !== meta.threadTitle && !isDefaultThreadTitle(thread.title)) return
+  thread.title = title
+  void saveThread(thread)
+}
+
 const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
   if (!meta?.host) return roomIsOver(session, room)
   const { live, at } = room
   const { host: before, next } = session.meta
+  takeTitle(session, meta.threadTitle)
   session.meta = meta
   const isMine = meta.host === session.selfId
   if (isMine && meta.hostLang !== state.i18nLang) void live.set(at('meta/hostLang'), state.i18nLang)

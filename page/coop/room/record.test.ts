@@ -5,6 +5,15 @@ const PICTURE = '/pictures/abc-_9'
 const here = { selfId: 'u_bia', room: null }
 const sent = (fields: object) => received('-A', { role: 'ai', coopAuthor: 'u_ana', ts: 1, ...fields }, here)
 
+test('a failure comes as data too, for readers of every language', () => {
+  const words = { text: 'Erro {n}', values: { n: { text: 'Seu limite diário acabou.' } } }
+  const failed = { content: 'Erro 1', failure: 'Erro 1' }
+  expect(sent({ ...failed, failureWords: JSON.stringify(words) })).toMatchObject({ ...failed, failureWords: words })
+  for (const told of ['{', 'null', '{"text":"x","values":null}', '{"text":"x","values":{"n":[]}}']) {
+    expect(sent({ ...failed, failureWords: told })).not.toHaveProperty('failureWords')
+  }
+})
+
 test.each([
   [{ genImageUrl: PICTURE }, { genImageUrl: PICTURE }],
   [{ genImageUrl: 'https://espia.exemplo/pictures/a' }, {}],

@@ -1,8 +1,9 @@
 import { wordsOf } from '../../chat/transcript'
-import { fmtNumber, t } from '../../kernel/language'
+import { failure, fmtNumber, isSaid } from '../../kernel/language'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
 import { estruturaDeDados, setPlan } from '../../structure/plan'
-import { type ChatMessage, hasFailed, newMessage } from '../../threads/message'
+import { cardFields, readCard } from '../../tasks/stored-card'
+import { type ChatMessage, cutShort, hasFailed, newMessage } from '../../threads/message'
 import { isPrivate } from './marks'
 import { cardInRoom } from './plans'
 import { COOP_COLORS, type CoopSession, coopIsHost, coopParticipant, coopSelf } from './session'
@@ -25,8 +26,13 @@ export interface RoomMessage {
   /** The web pages that an answer was made from, and its picture. */
   sources?: ChatMessage['sources'] | null
   genImageUrl?: string | null
-  /** Why an answer isn't whole. */
+  /** Why an answer isn't whole, and the same as data, for readers of another language. */
   failure?: string | null
+  failureWords?: string | null
+  /** A task's card, as data too. */
+  task?: string | null
+  /** What it answers, if others have spoken since: it stands there. */
+  after?: string
   /** A plan's card in the room, with what it says now. */
   estruturaKey?: string
   estruturaOwner?: unknown
@@ -39,6 +45,8 @@ export interface RoomMessage {
 }
 
 const LONGEST = 20_000
+
+const LONGEST_FAILURE = 500
 
 const MOST_SOURCES = 20
 
@@ -63,25 +71,43 @@ export const isShared = (message: ChatMessage) =>
   !message.isStreaming &&
   !message.isWorkspaceContext &&
   !isPrivate(message) &&
-  !hasFailed(message) &&
   /\S/.test(readable(message))
 
 /** What a room shows of a message. */
-export const contentOf = (message: ChatMessage) => readable(message).slice(0, LONGEST)
+export const contentOf = (message: ChatMessage) =>
+  readable(message).slice(0, hasFailed(message) ? LONGEST_FAILURE : LONGEST)
 
 const isWebAddress = (url: unknown): url is string => /^https?:\/\/.{1,1990}$/i.test(text(url, 2000))
 
 /** What the others learn of an answer that isn't whole, be it only for them. */
-const missingIn = (message: ChatMessage) =>
-  message.failure ??
-  (message.role === 'ai' && readable(message).length > LONGEST
-    ? t('A sala só mostra os primeiros {n} caracteres desta resposta.', { n: fmtNumber(LONGEST) })
-    : undefined)
+const missingIn = (message: ChatMessage): Partial<ChatMessage> => {
+  if (message.failure || message.role !== 'ai' || readable(message).length <= LONGEST) return message
+  return cutShort(failure('A sala só mostra os primeiros {n} caracteres desta resposta.', { n: fmtNumber(LONGEST) }))
+}
+
+/** Data as a text that a room takes. What is longer isn't told. */
+const asText = (data: unknown, longest: number) => {
+  const told = data ? JSON.stringify(data) : ''
+  return told.length <= longest ? told : ''
+}
+
+const dataIn = (told: unknown): unknown => {
+  try {
+    return JSON.parse(text(told, 4000))
+  } catch {
+    return undefined // Nobody has told any, or another program did.
+  }
+}
+
+/** A task's card shows no more of its description than its beginning. */
+const taskOf = ({ task }: ChatMessage) => task && { ...task, ...('desc' in task && { desc: task.desc.slice(0, 1000) }) }
 
 export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml: boolean } => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
-  const failure = missingIn(message)
+  const { failure, failureWords } = missingIn(message)
+  const words = asText(failureWords, 2000)
+  const task = asText(taskOf(message), 4000)
   const { genImageUrl = '' } = message
   const sources = (message.sources ?? []).filter(({ url = '' }) => isWebAddress(url)).slice(0, MOST_SOURCES)
   const isQuoted = coopIsHost() && !!coopName && (coopAuthor !== selfId || coopName !== name)
@@ -95,7 +121,9 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
       ? { quoted: true, coopName, coopColor: coopColor ?? '', coopAvatar: coopSafeUrl(coopAvatar) }
       : { coopName: name, coopColor: color, coopAvatar: avatar }),
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
-    ...(failure && { failure: failure.slice(0, 500) }),
+    ...(failure && { failure: failure.slice(0, LONGEST_FAILURE) }),
+    ...(words && { failureWords: words }),
+    ...(task && { task }),
     ...(sources.length && { sources: sources.map(({ title, url }) => ({ title: text(title, 300), url })) }),
     ...(PICTURE.test(genImageUrl) && { genImageUrl }),
     ...(ts && { saidTs: ts }),
@@ -124,7 +152,9 @@ export const received = (
   // An older program of the same person wrote it, and nobody can tell whether it is here.
   if (coopAuthor === selfId && mid === key) return null
   const replyColor = coopSafeColor(sent.coopReplyColor)
-  const failure = text(sent.failure, 500)
+  const failure = text(sent.failure, LONGEST_FAILURE)
+  const failureWords = dataIn(sent.failureWords)
+  const task = readCard(dataIn(sent.task))
   const genImageUrl = text(sent.genImageUrl, 80)
   const sources = Object.values(sent.sources ?? {})
     .filter(one => isWebAddress(one?.url))
@@ -138,7 +168,8 @@ export const received = (
     coopAuthor: text(coopAuthor, 140),
     ...speaker(sent),
     ...(replyColor && { coopReplyTo: text(sent.coopReplyTo, 140), coopReplyColor: replyColor }),
-    ...(failure && { failure }),
+    ...(failure && { failure, ...(isSaid(failureWords) && { failureWords }) }),
+    ...(task && cardFields(task)),
     ...(sources.length && { sources }),
     ...(PICTURE.test(genImageUrl) && { genImageUrl }),
     // This person's own message is whole where they wrote it: that version stands.

@@ -1,4 +1,5 @@
 import type { DatabaseReference } from 'firebase/database'
+import { ROOM_PARTS } from '../../../common/rooms'
 import { type Hosted, initFirebase } from '../../account/hosted'
 import { t } from '../../kernel/language'
 
@@ -98,7 +99,7 @@ export const standIn = async (room: Room, entry: Record<string, unknown>) => {
   )
 }
 
-/** Leaves the room, or removes it whole. Nothing is written into one that has gone: it would begin again. */
+/** Leaves the room, or ends it for everybody. Nothing is written into one that has gone: it would begin again. */
 export const leaveRoom = async (room: Room, how: 'leave' | 'remove' | 'gone' = 'leave') => {
   if (room.ended) return
   for (const end of room.onEnd.splice(0)) end()
@@ -107,7 +108,7 @@ export const leaveRoom = async (room: Room, how: 'leave' | 'remove' | 'gone' = '
   const farewells = [live.onDisconnect(ownOnline(room)).cancel(), live.onDisconnect(ownTyping(room)).cancel()]
   const words = {
     leave: () => [live.set(ownOnline(room), false), live.remove(ownTyping(room))],
-    remove: () => [live.remove(at())],
+    remove: () => [live.update(at(), Object.fromEntries(ROOM_PARTS.map(part => [part, null])))],
     gone: () => [],
   }[how]()
   for (const result of await Promise.allSettled([...farewells, ...words])) {

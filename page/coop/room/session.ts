@@ -49,11 +49,16 @@ export interface Session {
   /** On which several people work; null where colleagues watch a coding agent. */
   thread: Thread | null
   selfId: string
+  /** What the thread was called when the room last heard of it. */
+  title?: string
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
   /** Comes once the room has answered, or this is over: whoever asks something before waits for it. */
   settled: Promise<void>
   settle(): void
+  /** Comes with its end in this window. */
+  over: Promise<void>
+  end(): void
   /** Whether the room has what was said before. Until then, it doesn't get what is said now. */
   isBrought?: boolean
   /** Without a live database a session runs on this page alone, with people that are made up. */

@@ -95,7 +95,7 @@ export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<
   const { room, simulated, selfId } = session
   if (!room && !simulated) {
     await session.settled
-    return coopIsActive(thread) ? coopClaimTurn(thread, old) : notOpened()
+    return coopIsActive(thread) || onTheWay(thread) ? coopClaimTurn(thread, old) : notOpened()
   }
   if (!coopCanRequest(thread)) return waitForOthers()
   askIn(thread, room?.code ?? '')

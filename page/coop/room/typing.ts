@@ -1,13 +1,10 @@
+import { writtenIn } from '../../chat/prompt'
 import { now } from '../../kernel/clock'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { draftOf } from '../../threads/drafts'
-import { activeThread } from '../../threads/thread'
 import { coopSelf, type Session, sessionParts } from './session'
 
-/** What stands in the prompt box of the session's thread, or would if that was open. */
-const writtenIn = ({ thread }: Session) =>
-  !!thread && (thread === activeThread() ? state.promptText : draftOf(thread.id).text).trim()
+const hasWritten = ({ thread }: Session) => !!thread && !!writtenIn(thread).trim()
 
 /** The person wrote there before the session began. Nobody reads along until that was sent or taken away. */
 let isAlone = false
@@ -17,7 +14,7 @@ export const coopPublishTyping = (text: string) => {
   const { coopSession: session } = state
   const room = session?.room
   if (!room || room.ended) return
-  isAlone &&= !!writtenIn(session)
+  isAlone &&= hasWritten(session)
   if (isAlone && text) return
   const { live, at, selfId } = room
   const { name = '', color = '' } = coopSelf() ?? {}
@@ -41,7 +38,7 @@ sessionParts.add({
   name: 'typing',
   order: 40,
   begin(session, { live, at, onEnd }) {
-    isAlone = !!writtenIn(session)
+    isAlone = hasWritten(session)
     const sweep = setInterval(() => Object.keys(session.typing).length && redraw(), 3000)
     onEnd.push(
       live.onValue(at('typing'), typing => {

@@ -9,6 +9,7 @@ import { deleteApp, initializeApp, setLogLevel } from 'firebase/app'
 import * as client from 'firebase/database'
 import { afterEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { ROOM_PARTS } from '../../../common/rooms'
 import { watchMemory } from '../../memory'
 import { openStore } from '../../store'
 import ownRules from '../rules.json'
@@ -796,6 +797,7 @@ test('a room is its members’, and the host’s', async () => {
   const message = (by: string, more = {}) => ({ role: 'user', content: 'Oi', coopAuthor: `u_${by}`, ts: now, ...more })
   const chat = (by: string) => ({ by: `u_${by}`, byName: 'Eu', text: 'Oi', ts: now })
   const turn = (by: string | null) => ({ holder: by && `u_${by}`, ts: now })
+  const ended = Object.fromEntries(ROOM_PARTS.map(part => [part, null]))
   const card = (by: string, more = {}) => ({ owner: 'u_ana', resumo: 'Plano', updatedBy: `u_${by}`, ts: now, ...more })
   /** Whoever was asked to lead does so from now on. */
   const accept = (from: string, to: string) => ({
@@ -934,12 +936,16 @@ test('a room is its members’, and the host’s', async () => {
     ['gil', 'removed/u_gil', null, false],
     ['gil', 'turn', turn('gil'), false],
     ['gil', 'messages/r7', message('gil'), false],
-    ['ana', '', null, true],
+    // The host ends all of it at once, and leaves nothing in somebody else's name.
+    ['bia', '', ended, false],
+    ['ana', '', { ...ended, messages: { r8: message('bia') } }, false],
+    ['ana', '', ended, true],
     // Nothing begins a removed room again but whoever used its code first, who may also take the lead back.
     ['bia', 'participants/u_bia/online', false, false],
     ['bia', 'turn', turn(null), false],
     ['ana', '/', opened('ana', 'SALA2345'), false],
     ['caio', '/', opened('caio', 'SALA2345'), true],
+    ['gil', 'participants/u_gil', { ...entry, guest: true }, false],
     ['bia', 'participants/u_bia', entry, true],
     ['caio', 'participants/u_caio', entry, true],
     ['caio', 'meta/next', 'u_bia', true],
