@@ -1,5 +1,6 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { newThread } from './conversation'
 import {
   ana,
   bruno,
@@ -152,6 +153,37 @@ test('in another language the questions are answered with the keyboard, and the 
   await other.getByRole('button', { name: 'Admin', exact: true }).waitFor()
   await other.waitForTimeout(1000)
   expect(await other.locator('#onbOverlay, #onbTour').count()).toBe(0)
+})
+
+test('whoever was invited to a room is shown around once they have left it, and stays in its thread', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const [host, page] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]
+  await signUp(host, velmora.url, ana, velmora.invite)
+  await newThread(host, 'Nomes')
+  await press(host, 'Co-Op: colaborar nesta thread')
+  await press(host, 'Iniciar nova sessão CO-OP')
+  const link = host.locator('#shareInviteLinkInput')
+  await expect.poll(() => link.inputValue()).toMatch(/coop=\w{8}$/)
+
+  await page.goto(velmora.url)
+  await fillSignUp(page, bruno, velmora.invite)
+  await press(page, 'Designer')
+  await press(page, 'Continuar')
+  await press(page, /^Programar/)
+  await press(page, 'Concluir')
+  const thread = page.getByLabel('Título da thread')
+  await expect.poll(() => thread.inputValue()).toBe('Bem-vindo(a), Bruno Melo!')
+  await expect.poll(() => profile(page, velmora)).toMatchObject({ onboarded: true })
+  await page.goto(await link.inputValue())
+  await page.getByText('Você entrou na sala').waitFor()
+  // It would begin within a second.
+  await page.waitForTimeout(1500)
+  expect(await tour(page).count()).toBe(0)
+  await press(page, 'Gerenciar sessão')
+  await press(page, 'Sair da sessão')
+  await toLastStep(page)
+  await press(page, 'Concluir tour')
+  await expect.poll(() => thread.inputValue()).toBe('Nomes')
 })
 
 test('a new account on the desktop edition is asked nothing', async () => {
