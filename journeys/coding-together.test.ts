@@ -51,6 +51,7 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   await host.open('loja')
   await host.page.locator('#codeCoopBtn').click()
   const code = await host.page.locator('#shareLinkInput').inputValue()
+  await host.page.getByText('também nos que você abrir depois').waitFor()
   await host.page.keyboard.press('Escape')
 
   // A browser shows nothing of the agent, and says where to see it.
@@ -106,6 +107,7 @@ test('each project stands apart, its question until that one is answered, and th
   await card.waitFor()
   await host.open('escola')
   await host.ask('Oi')
+  await expect.poll(() => host.page.getByRole('img', { name: 'Quem está na sala vê este projeto' }).count()).toBe(2)
   await project('escola').click()
   await said(colleague, 'Pronto.').waitFor()
   await host.idle()
