@@ -20,7 +20,7 @@ const mark = (folder: string) => {
   const project = state.codeProjetos.get(folder)
   if (!project) return nothing
   const watched = t('Quem está na sala vê este projeto')
-  return html`${isWatched(folder) ? html`<span role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workOf(project)}`
+  return html`${isWatched(folder) ? html`<span class="row" role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workOf(project)}`
 }
 
 const workOf = (project: CodeProjectState) => {
