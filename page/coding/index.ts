@@ -8,7 +8,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
-import { takeLeft } from './left'
+import { forgetLeft, readLeft } from './left'
 import { HARNESS } from './names'
 import './devices'
 import './download'
@@ -44,10 +44,11 @@ const code = window.velmoraCode
 
 /** What works on this machine, and the screen that was left, need no network. Answers whether that screen shows. */
 const comeBack = async (code: VelmoraCode) => {
-  const left = takeLeft()
+  const left = readLeft()
   const { hasOpencode, sessions } = await code.status()
   state.hasOpencode = hasOpencode
   if (sessions.length || left?.shown) await (await inside()).codeRetomar(left)
+  forgetLeft()
   return !!left?.shown
 }
 

@@ -10,11 +10,13 @@ export interface Left {
 
 const left = inTab('vx_resume_code')
 
-/** Reads it once: nobody else finds it. */
-export const takeLeft = () => {
-  const before = parsed<Left>(left.get())
-  left.set('')
-  return before
-}
+/** It stands there until the page shows it again. */
+export const readLeft = () => parsed<Left>(left.get())
 
-export const keepLeft = (now: Left) => left.set(JSON.stringify(now))
+/** The page is there again. Nobody else finds it. */
+export const forgetLeft = () => left.set('')
+
+/** Whoever leaves a page that was still coming back is where they were before. */
+export const keepLeft = (now: Left) => {
+  if (!readLeft()) left.set(JSON.stringify(now))
+}

@@ -15,11 +15,11 @@ export const refusesKey = (status: number, complaint: string) =>
   (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint))) ||
   (status === 400 && /api.?key (is )?(not valid|invalid|expired)|(invalid|incorrect) api.?key/i.test(complaint))
 
-/** What is said of an API that takes requests again after so many seconds; 0 where nobody knows. */
+/** What is said of an API that takes requests again after so many seconds; 0 where nobody knows, and it may be soon. */
 export const tooMany = (n = 0) => {
-  if (!n) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
-  const refusal =
-    n < 100
+  const refusal = !n
+    ? new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
+    : n < 100
       ? new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} segundos.', { n })
       : new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} minutos.', { n: Math.ceil(n / 60) })
   refusal.refused.after = n

@@ -126,6 +126,15 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   }
   api.answer = asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })
   expect(await refusal()).toEqual([424, expect.stringContaining('recusou a chave')])
+  // They ask again by themselves where that may soon help.
+  for (const [status, answer, words] of [
+    [429, { error: { message: 'Slow down' } }, 'Espere um pouco'],
+    [402, { error: { message: 'Try again in 12m0s.' } }, 'em 12 minutos'],
+    [402, { error: { message: 'You exceeded your quota' } }, 'sem saldo'],
+  ] as const) {
+    api.answer = asked => asked.refuse(429, answer)
+    expect(await refusal()).toEqual([status, expect.stringContaining(words)])
+  }
   await service.backend.access.setPersonal(ana.uid, {
     grants: { nossa: { enabled: true, dailyMessages: 1, dailyTokens: 0, dailyImages: 0 } },
   })

@@ -42,24 +42,19 @@ const FORM: Form = {
   end: '\n\n',
 }
 
-/** Programs take a 409 or 429 for a moment's trouble, and try again for hours. What we refuse holds longer than that. */
-const forGood = async <Answer>(work: () => Answer | Promise<Answer>) => {
-  try {
-    return await work()
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error
-    const { status, refused } = error
-    if (status === 409)
-      throw new Refusal(404, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
-    throw status === 429 ? new Refusal(402, refused.error, refused.values) : error
-  }
+/** Programs take a 409 or 429 for a moment's trouble, and try again and again. Only an API that is too busy may have one. */
+const forPrograms = (refusal: Refusal) => {
+  const { status, refused } = refusal
+  if (status === 409)
+    return new Refusal(404, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
+  return status === 429 && refused.after !== 0 ? new Refusal(402, refused.error, refused.values) : refusal
 }
 
 /** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
 export const addPrograms = (app: Hono, backend: Backend, models: Models, web: WebSearch) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
   const programs = new Hono().onError((error, c) => {
-    const refusal = refusalOf(error, `${c.req.method} ${c.req.path}`)
+    const refusal = forPrograms(refusalOf(error, `${c.req.method} ${c.req.path}`))
     return c.json(errorOf(refusal), refusal.status)
   })
 
@@ -72,7 +67,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
   post(programs, backend, complete, { limit: LIMIT, devices: true }, async (request, caller, context) => {
     const api = await coderOf(caller)
     const { model: asked, messages, tools, stream, ...own } = request
-    const model = await forGood(() => modelOf(api.provider, asked))
+    const model = modelOf(api.provider, asked)
     const { begin, note } = agentTurn(backend, caller, api.provider, messages)
     const { outgoing } = context.env as HttpBindings
     const answer = async (signal: AbortSignal): Promise<Answered> => {
@@ -88,13 +83,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
       return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key, tools)
     }
     const take = async (signal: AbortSignal) => {
-      const whole = await spend(
-        tokens => forGood(() => begin(tokens)),
-        messages,
-        signal,
-        () => answer(signal),
-        { ...own, tools },
-      )
+      const whole = await spend(begin, messages, signal, () => answer(signal), { ...own, tools })
       await note(whole)
       return whole
     }
@@ -108,7 +97,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
     if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
     // Searches cost money too, and so they are steps of an agent like its others.
     const { provider } = await coderOf(caller)
-    const expense = await forGood(() => backend.access.begin(caller.member!, provider, 'step'))
+    const expense = await backend.access.begin(caller.member!, provider, 'step')
     expense.cost(0)
     return whileWaited(context, async signal => ({ results: await web.find(query, signal) }))
   })
