@@ -18,6 +18,6 @@ export const route = <Body extends GenericSchema>(path: string, body: Body) => (
 export interface Refused {
   error: string
   values?: Record<string, string | number>
-  /** Seconds after which the same may be asked again; 0 where nobody knows, and it may be soon. */
+  /** Seconds after which the same may be asked again; 0 where that may help in a moment. */
   after?: number
 }

@@ -9,8 +9,9 @@ export class Refusal extends Error {
     public status: ContentfulStatusCode,
     error: string,
     values?: Refused['values'],
+    after?: Refused['after'],
   ) {
     super(filled(error, values))
-    this.refused = { error, values }
+    this.refused = { error, values, after }
   }
 }

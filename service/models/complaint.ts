@@ -15,15 +15,12 @@ export const refusesKey = (status: number, complaint: string) =>
   (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint))) ||
   (status === 400 && /api.?key (is )?(not valid|invalid|expired)|(invalid|incorrect) api.?key/i.test(complaint))
 
-/** What is said of an API that takes requests again after so many seconds; 0 where nobody knows, and it may be soon. */
+/** What is said of an API that takes requests again after so many seconds; 0 where nobody knows. */
 export const tooMany = (n = 0) => {
-  const refusal = !n
-    ? new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.')
-    : n < 100
-      ? new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} segundos.', { n })
-      : new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} minutos.', { n: Math.ceil(n / 60) })
-  refusal.refused.after = n
-  return refusal
+  if (!n) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.', {}, n)
+  return n < 100
+    ? new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} segundos.', { n }, n)
+    : new Refusal(429, 'Esta API recebeu pedidos demais. Tente de novo em {n} minutos.', { n: Math.ceil(n / 60) }, n)
 }
 
 interface Refused {
@@ -59,7 +56,7 @@ export const refusalOf = (status: number, complaint: string, { tools, after, isL
   if (status === 404 || (status < 500 && /model.*(not (found|exist)|does not exist|unknown)/i.test(complaint))) {
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
   }
-  if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status })
+  if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status }, 0)
   // The page takes a 400 that speaks of tools for a model without any.
   return complaint
     ? new Refusal(/tool|ferramenta/i.test(complaint) ? 424 : 400, 'A API recusou o pedido: {texto}', {

@@ -83,9 +83,12 @@ export const nonsense = () =>
 const late = () => new Refusal(424, 'A API demorou demais para responder. Se continuar assim, escolha outro modelo.')
 
 const unreachable = (error: NodeJS.ErrnoException) =>
-  new Refusal(424, 'Não foi possível conectar à API ({erro}). Confira o endereço dela.', {
-    erro: error.code ?? error.message,
-  })
+  new Refusal(
+    424,
+    'Não foi possível conectar à API ({erro}). Confira o endereço dela.',
+    { erro: error.code ?? error.message },
+    0,
+  )
 
 /** An answer's body as it comes, for who keeps it. A connection that breaks fails in words that people read. */
 export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {

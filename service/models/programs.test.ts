@@ -127,12 +127,13 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   api.answer = asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })
   expect(await refusal()).toEqual([424, expect.stringContaining('recusou a chave')])
   // They ask again by themselves where that may soon help.
-  for (const [status, answer, words] of [
-    [429, { error: { message: 'Slow down' } }, 'Espere um pouco'],
-    [402, { error: { message: 'Try again in 12m0s.' } }, 'em 12 minutos'],
-    [402, { error: { message: 'You exceeded your quota' } }, 'sem saldo'],
+  for (const [given, status, message, words] of [
+    [429, 503, 'Slow down', 'Espere um pouco'],
+    [529, 503, 'Overloaded', 'problemas agora'],
+    [429, 402, 'Try again in 12m0s.', 'em 12 minutos'],
+    [429, 402, 'You exceeded your quota', 'sem saldo'],
   ] as const) {
-    api.answer = asked => asked.refuse(429, answer)
+    api.answer = asked => asked.refuse(given, { error: { message } })
     expect(await refusal()).toEqual([status, expect.stringContaining(words)])
   }
   await service.backend.access.setPersonal(ana.uid, {

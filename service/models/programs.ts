@@ -42,12 +42,14 @@ const FORM: Form = {
   end: '\n\n',
 }
 
-/** Programs take a 409 or 429 for a moment's trouble, and try again and again. Only an API that is too busy may have one. */
+/** Programs ask again and again after a 409, a 429 or a 503. So only what may be over in a moment looks like one. */
 const forPrograms = (refusal: Refusal) => {
   const { status, refused } = refusal
+  const as = (status: 402 | 503) => new Refusal(status, refused.error, refused.values)
+  if (refused.after === 0) return as(503)
   if (status === 409)
     return new Refusal(404, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
-  return status === 429 && refused.after !== 0 ? new Refusal(402, refused.error, refused.values) : refusal
+  return status === 429 ? as(402) : refusal
 }
 
 /** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */

@@ -223,12 +223,12 @@ export const openRegistry = async ({
       }
       const answer = await wayTo(row)(address, request).catch(async error => {
         if (!(error instanceof Refusal)) throw error
-        const { error: kind, values } = error.refused
+        const { error: kind, values, after } = error.refused
         await tell(error.message, kind)
         // Neither its address nor the one that it leads to is theirs to know.
         const erro = values?.erro ?? (values?.endereco && 'redirect')
         const text = 'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.'
-        throw erro ? new Refusal(424, text, { erro }) : error
+        throw erro ? new Refusal(424, text, { erro }, after) : error
       })
       const status = answer.statusCode!
       if ([401, 402, 403, 404, 429].includes(status) || status >= 500) await tell(`status ${status}`)

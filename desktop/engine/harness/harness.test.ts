@@ -208,6 +208,8 @@ test('questions that a broken network swallows go out again, and nothing is done
     asked => write({ ...asked, end: asked.breakOff }),
     write,
     asked => asked.refuse(503, '<html>Service Unavailable</html>'),
+    asked =>
+      asked.refuse(503, { error: { message: 'Lotada (529).', words: { text: 'Lotada ({n}).', values: { n: 529 } } } }),
     says('Escrevi.'),
     asked => {
       asked.say('Comecei')
@@ -217,7 +219,9 @@ test('questions that a broken network swallows go out again, and nothing is done
   await turn('Escreva', ['permission', { reply: 'once' }])
   expect(readFileSync(join(folder, 'rede.txt'), 'utf8')).toBe('voltou')
   const types = events.map(({ type }) => type)
-  expect(types.filter(type => type === 'session.next.retried')).toHaveLength(2)
+  const retried = events.flatMap(({ type, data }) => (type === 'session.next.retried' ? data.error.message : []))
+  const lost = 'O servidor local não responde.'
+  expect(retried).toEqual([lost, lost, 'Lotada (529).'])
   expect(types.filter(type => type === 'session.next.tool.called')).toHaveLength(1)
   expect(types).not.toContain('session.error')
   await turn('Continue')

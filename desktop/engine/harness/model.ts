@@ -158,7 +158,7 @@ export interface Said {
   reply: Reply
   ttft: number | null
   /** What failed after that. */
-  failure?: Error & { code?: string; status?: number }
+  failure?: Error & Pick<EngineError, 'words'> & { code?: string; status?: number }
 }
 
 /** Asks a model. */

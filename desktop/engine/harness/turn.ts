@@ -29,7 +29,7 @@ const withoutArguments = (call: ToolCall) => ({ ...call, function: { ...call.fun
 /** Milliseconds before a question that got lost goes out again. Together they outlast a minute without a network. */
 const PAUSES = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000]
 
-/** Whether a connection broke, or a proxy had no service behind it: nobody has refused anything. */
+/** Whether a connection broke, or nobody answers behind it just now: nobody has refused anything. */
 const isLost = ({ code, status }: { code?: string; status?: number }) =>
   status ? [502, 503, 504].includes(status) : typeof code === 'string'
 
@@ -82,8 +82,10 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
     if (!trouble) return { ...reply, part }
     // The person has read none of it, so they read nothing twice.
     if (pause && !content && isLost(trouble) && !signal.aborted) {
-      const message = models.isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
-      tell({ type: 'session.next.retried', data: { ...turn, error: { message } } })
+      const { words } = trouble
+      const otherwise = models.isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
+      const error = { message: words ? trouble.message : otherwise, words }
+      tell({ type: 'session.next.retried', data: { ...turn, error } })
       await wait(pause, undefined, { signal })
       return ask(tools, later)
     }
