@@ -119,7 +119,7 @@ test('conversations, drafts and queues outlast another channel, a reload and the
 
 test('after a refused request, what waits is sent when the person says so', async () => {
   const refusal = newGate()
-  plans.Tente = [({ refuse }) => refusal.opened.then(() => refuse(429, { error: "Try again in 12m0s" }))]
+  plans.Tente = [({ refuse }) => refusal.opened.then(() => refuse(429, { error: 'Try again in 12m0s' }))]
   await ask('Tente')
   for (const text of ['Três', 'Quatro']) await ask(text)
   refusal.open()

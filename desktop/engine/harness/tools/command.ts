@@ -7,6 +7,13 @@ import { LONGEST, nativeTool, text } from './tool'
 /** Characters that are kept of each of a command's outputs while it runs. */
 const KEPT = 8 * 1024 * 1024
 
+/** An output without its middle, if it is too long: what it began with stands in front, and what became of it at its end. */
+const shortened = (output: string, most: number) => {
+  if (output.length <= most) return output
+  const end = output.slice(-most / 2).replace(/^\p{Surrogate}/u, '')
+  return `${beginning(output, most / 2)}\n[saída truncada]\n${end}`
+}
+
 /** The system's shell with a command line. That of Windows takes it as it stands, and speaks UTF-8 only when told to. */
 const shellFor = (command: string): [string, string[]] =>
   process.platform === 'win32'
@@ -24,7 +31,8 @@ export const runCommand = nativeTool<{ command: string }>({
     const seconds = Math.max(5, settings.plugins.config.shellTimeout)
     const output = { said: '', complained: '' }
     const keep = (name: keyof typeof output) => (piece: string) => {
-      if (output[name].length < KEPT) output[name] += piece
+      output[name] += piece
+      if (output[name].length > 2 * KEPT) output[name] = shortened(output[name], KEPT)
     }
     const program = startProgram(...shellFor(command), {
       cwd: session.dir,
@@ -49,8 +57,7 @@ export const runCommand = nativeTool<{ command: string }>({
     const { said, complained } = output
     const all = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(Boolean)
     const whole = `${all.join('')}${end && `\n${end}`}${left}`
-    const shown = whole.length > LONGEST ? `${beginning(whole, LONGEST)}\n[saída truncada]` : whole
     const code = end ? 1 : (own ?? 1)
-    return { code, text: `exit code ${code}\n${shown.trim() || '(sem saída)'}` }
+    return { code, text: `exit code ${code}\n${shortened(whole, LONGEST).trim() || '(sem saída)'}` }
   },
 })

@@ -74,6 +74,11 @@ test.each<[string, object, string | RegExp]>([
   ],
   ['run_command', { command: 'pwd; echo ops >&2; exit 3' }, `exit code 3\n${project}\n\n[stderr]\nops`],
   ['run_command', { command: 'true' }, 'exit code 0\n(sem saída)'],
+  [
+    'run_command',
+    { command: 'seq 2500000; echo um teste falhou >&2; exit 1' },
+    /^exit code 1\n1\n2\n[\d\n]{19900,}\[saída truncada\]\n[\d\n]{19900,}\n2500000\n\n\[stderr\]\num teste falhou$/,
+  ],
 ])('%s %j', async (name, given, result) => {
   expect(await run(name, given)).toEqual(typeof result === 'string' ? result : expect.stringMatching(result))
 })
