@@ -169,7 +169,7 @@ const write =
   async (message, work, old) => {
     const isNew = !thread.messages.includes(message)
     if (isNew) thread.messages.push(message)
-    services.coop?.mark(thread, message)
+    services.coop?.coopTagOutgoing(thread, message)
     open(message, () => interrupted(message, old))
     void storeThread(thread)
     redraw()
@@ -217,7 +217,7 @@ export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
 const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
   if (thread.messages.at(-1)?.role !== 'user') return waited()
   const message = newMessage({ role: 'ai', content: '', ts: now() })
-  services.coop?.mark(thread, message)
+  services.coop?.coopTagOutgoing(thread, message)
   thread.messages.push(message)
   openMessage(message, () => interrupted(message))
   void storeThread(thread)

@@ -65,7 +65,7 @@ const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
   const next = newMessage({ role: 'ai', ts: now(), ...fields })
   if (card) {
     replaceFields(card, { ...next, mid })
-    services.coop?.mark(thread, card)
+    services.coop?.coopTagOutgoing(thread, card)
   }
   sayIn(thread, card ?? next)
 }

@@ -11,7 +11,7 @@ import type { Thread } from './thread'
  */
 export const sayIn = (thread: Thread, message: ChatMessage, room?: string | null) => {
   if (!thread.messages.includes(message)) {
-    services.coop?.mark(thread, message, room)
+    services.coop?.coopTagOutgoing(thread, message, room)
     thread.messages.push(message)
   }
   services.coop?.coopSay(thread, message)

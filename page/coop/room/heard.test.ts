@@ -5,7 +5,7 @@ import { state } from '../../kernel/state'
 import { type ChatMessage, newMessage } from '../../threads/message'
 import { type Thread, wholeThread } from '../../threads/thread'
 import { heard, readersOf } from './heard'
-import { isOwn, mark, roomOf } from './marks'
+import { coopTagOutgoing, isOwn, roomOf } from './marks'
 import { bringIn } from './opening'
 import type { Session } from './session'
 
@@ -83,10 +83,10 @@ test('whoever goes on alone gives no mark', () => {
   const thread = wholeThread({ id: 1, coopRoom: ROOM, messages: [says('ai', 'Azul.', fromRoom)] })
   const answer = { ...thread.messages[0] }
   enter(thread)
-  mark(thread, answer)
+  coopTagOutgoing(thread, answer)
   expect([answer.coopRoom, isOwn(thread, answer)]).toEqual([ROOM, false])
   state.coopSession = null
-  mark(thread, answer)
+  coopTagOutgoing(thread, answer)
   expect([answer.coopRoom, isOwn(thread, answer)]).toEqual([undefined, true])
 })
 

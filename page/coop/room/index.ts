@@ -8,7 +8,7 @@ import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember, outside } from './control'
 import './edge'
 import { heard, othersRead, readersOf } from './heard'
-import { isInRoom, isOwn, mark, roomOf } from './marks'
+import { coopTagOutgoing, isInRoom, isOwn, roomOf } from './marks'
 import { tellTitle } from './people'
 import { mayRunPlan, planChanged, planChanges, planSharing } from './plans'
 import './presence'
@@ -33,7 +33,7 @@ const coop = {
   mayAnswerAgain: (thread: Thread, { coopReplyTo, coopAuthor }: ChatMessage) =>
     !coopIsActive(thread) || [undefined, state.coopSession!.selfId].includes(coopReplyTo ?? coopAuthor),
   coopSay,
-  mark,
+  coopTagOutgoing,
   isOwn,
   isInRoom,
   roomOf,

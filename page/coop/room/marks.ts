@@ -54,7 +54,7 @@ const FIELDS = [
 ] as const
 
 /** Says whose a message is when it is said: the room's that hears it, or its person's own. */
-export const mark = (thread: Thread, message: ChatMessage, room = roomOf(thread)) => {
+export const coopTagOutgoing = (thread: Thread, message: ChatMessage, room = roomOf(thread)) => {
   for (const field of FIELDS) delete message[field]
   if (room === null || isPrivate(message)) return
   const { name = state.currentUser?.name ?? '', color = COOP_COLORS[0], avatar = null } = coopSelf() ?? {}

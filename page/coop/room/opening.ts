@@ -5,7 +5,7 @@ import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
-import { asKnown, askIn, isKnown, isPrivate, mark } from './marks'
+import { asKnown, askIn, coopTagOutgoing, isKnown, isPrivate } from './marks'
 import { isShared, readable } from './record'
 
 const shortened = (text: string) => (text.length > 160 ? `${text.slice(0, 160).trimEnd()}…` : text)
@@ -58,7 +58,7 @@ export const bringIn = (thread: Thread, room: string, all: boolean) => {
     const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : !isForOne(thread, message) && message
     if (heard && !isPrivate(heard)) heard.coopRoom = room
   }
-  for (const message of shown) mark(thread, message, room)
+  for (const message of shown) coopTagOutgoing(thread, message, room)
   const { autoResumo: summary } = thread
   const summed = saidIn(thread).slice(0, summary?.ate)
   // It knows no more than the room.

@@ -8,7 +8,7 @@ import { same } from '../../threads/changes'
 import type { ChatMessage } from '../../threads/message'
 import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
-import { asKnown, isKnown, mark } from './marks'
+import { asKnown, coopTagOutgoing, isKnown } from './marks'
 import { findRoom, soon } from './room'
 import {
   type CoopSession,
@@ -124,7 +124,7 @@ const push = (session: CoopSession, message: ChatMessage) => {
 export const planChanges = (thread: Thread, message: ChatMessage) => {
   if (!thread.coopRoom || coopIsActive(thread) || !isKnown(thread.coopRoom, message)) return
   message.earlier = versions(message)
-  mark(thread, message, null)
+  coopTagOutgoing(thread, message, null)
 }
 
 const PAUSE = 500
