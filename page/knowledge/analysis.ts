@@ -215,7 +215,10 @@ type Begun = Pick<Analysis, 'thread' | 'source' | 'place' | 'kept'>
 
 const showLine = (analysis: Analysis) => {
   const { thread } = analysis
-  if (thread) analysis.hide ??= showStatus({ thread, view: () => analysisLine(analysis) })
+  if (!thread || analysis.hide) return
+  analysis.hide = showStatus({ thread, view: () => analysisLine(analysis) })
+  // It stands below those that showed before, wherever they are listed.
+  state.analyses = [...state.analyses.filter(one => one !== analysis), analysis]
 }
 
 /** Of hundreds of documents, those show that are being read. A thread where all wait shows the first one. */

@@ -67,13 +67,20 @@ export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste apa
 /** Whether neither a model nor a base of the service has had anything of a thread. */
 const isUntold = ({ messages }: Thread) => !messages.some(({ role, analysis }) => role === 'user' || analysis)
 
-/** How a Synced thread is shown. It says that it is one once the cloud has all of it. */
+/**
+ * How a Synced thread is shown. Each word that is written goes up at once: the picture alone tells of that, so that the words
+ * stand still, and change where something stays behind.
+ */
 export const synced = (one: Listed) => {
   const arrival = isWhole(one) && services.sync?.arrivalOf(one)
-  const about = arrival === 'waiting' ? t('O que há de novo ainda está só neste aparelho') : t('IA na nuvem')
-  if (arrival === 'going') return { picture: 'cloud-upload', words: t('Sincronizando…'), about }
-  if (arrival === 'waiting') return { picture: 'cloud-off', words: t('Não sincronizada'), about }
-  return { picture: 'cloud', words: t('Sincronizada'), about }
+  if (arrival === 'waiting') {
+    const about = t('O que há de novo ainda está só neste aparelho')
+    return { picture: 'cloud-off', words: t('Não sincronizada'), about }
+  }
+  const words = t('Sincronizada')
+  if (arrival === 'going')
+    return { picture: 'cloud-upload', words, about: t('O que há de novo está indo para a nuvem') }
+  return { picture: 'cloud', words, about: t('IA na nuvem') }
 }
 
 export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
