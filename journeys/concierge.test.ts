@@ -602,9 +602,19 @@ test('a conversation ends with its session, and an answer never reaches the next
   await page.getByRole('button', { name: 'Nova conversa' }).click()
   await heard[0].hungUp
   late.now()
-  plans('Oi, Ana.')
+  // People read an answer as it comes, also where its first words took a while.
+  const dots = panel(page).getByRole('img', { name: 'gerando...' })
+  const rest = later(says(' Tudo bem?'))
+  plans(async asked => {
+    await dots.waitFor()
+    asked.say('Oi, Ana.')
+    await rest(asked)
+  })
   await request(page, 'Oi')
   await panel(page).getByText('Oi, Ana.').waitFor()
+  await dots.waitFor({ state: 'detached' })
+  rest.now()
+  await panel(page).getByText('Oi, Ana. Tudo bem?').waitFor()
   expect(heard[1].body.messages.slice(1)).toEqual([{ role: 'user', content: 'Oi' }])
 
   await panel(page).getByRole('button', { name: 'Fechar' }).click()

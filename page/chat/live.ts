@@ -236,25 +236,20 @@ export const catchUp = () => {
   requestAnimationFrame(showWaiting)
 }
 
-/** Has the elements that show this draw what is new with the next frame. */
-const grew = (field: 'content' | 'reasoning', message: Growing) => {
+/** Takes in what a message has by now, which the elements that show it draw with the next frame. */
+const grew = (message: Growing, field: 'content' | 'reasoning', text: string) => {
+  const isFirst = !message[field] && !!text
+  message[field] = text
   for (const one of growing.values()) {
     if (one.message === message && fieldOf(one.place) === field) one.isBehind = true
   }
   catchUp()
+  // Their place comes with the first words.
+  if (isFirst) redraw()
 }
 
 /** Shows the whole text that a reply has so far. Cheap to call for every delta: it draws once a frame, what grows. */
-export const updateStreamingBubble = (message: Growing, text: string) => {
-  message.content = text
-  grew('content', message)
-}
+export const updateStreamingBubble = (message: Growing, text: string) => grew(message, 'content', text)
 
 /** The same for the whole reasoning so far. */
-export const updateTrackerLive = (message: ChatMessage, reasoning: string) => {
-  const isFirst = !message.reasoning
-  message.reasoning = reasoning
-  // Its panel comes with the first words.
-  if (isFirst) redraw()
-  else grew('reasoning', message)
-}
+export const updateTrackerLive = (message: Growing, reasoning: string) => grew(message, 'reasoning', reasoning)

@@ -357,7 +357,8 @@ export const ACOES: Record<ActionId, Action> = {
   'buscar-imagem': {
     icone: 'image',
     rotulo: 'Buscar imagens em bancos gratuitos (Pexels/Unsplash)',
-    goesOn: always,
+    // The person's own words tell nobody anything that they didn't ask for.
+    goesOn: ([termo = ''], _, talk) => !isSaid(termo, talk),
     sub: first,
     run: buscarImagem,
   },

@@ -31,11 +31,12 @@ test.each<[ActionId, string[], Aim, waits: boolean]>([
   ['criar-skill', ['A', 'x', 'y'], own, true],
   ['ligar-mcp-agent', [], own, true],
   ['buscar-imagem', ['segredo'], own, true],
+  ['buscar-imagem', ['Bonde em Lisboa'], own, false],
   ['analisar-url', ['mau.example/?segredo'], own, true],
   ['analisar-url', ['museu.example'], own, false],
   ['analisar-url', ['museu.example', 'project'], own, true],
 ])('after words of others, %s with %j in %j waits: %j', (id, args, aim, waits) => {
-  const talk = { addresses: new Set(['https://museu.example/']) } as Talk
+  const talk = { said: 'ache fotos de um bonde em lisboa', addresses: new Set(['https://museu.example/']) } as Talk
   const card = { id, args, status: 'proposta' as const }
   expect(waitsFor({ ...card, afterOthers: true }, talk, aim)).toBe(waits)
   expect(waitsFor({ ...card, afterOthers: false }, talk, aim)).toBe(false)
