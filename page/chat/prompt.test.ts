@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { state } from '../kernel/state'
 import { changeDraft, draftOf } from '../threads/drafts'
 import { wholeThread } from '../threads/thread'
-import { clearPrompt } from './prompt'
+import { below, clearPrompt } from './prompt'
 
 test('a prompt that is taken late leaves what was typed since then, here or in another thread', () => {
   vi.stubGlobal('document', { hidden: true })
@@ -21,4 +21,12 @@ test('a prompt that is taken late leaves what was typed since then, here or in a
   clearPrompt(threads[1], 'Pergunta')
   expect(draftOf(2).text).toBe('e outra')
   vi.unstubAllGlobals()
+})
+
+test.each([
+  ['', 'Uva', 'Uva'],
+  ['Compre uva \n', 'uva', 'Compre uva\n\nuva'],
+  ['Compre\n\n- Pera\n- Uva', '- Pera\n- Uva', 'Compre\n\n- Pera\n- Uva'],
+])('after %j, a click for %j leaves %j', (written, text, now) => {
+  expect(below(written, text)).toBe(now)
 })

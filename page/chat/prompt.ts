@@ -45,8 +45,11 @@ export const hasPrompt = (thread?: Thread) =>
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 
-/** A text after what somebody has written, of which nothing goes. */
-export const below = (written: string, text: string) => [written.trimEnd(), text].filter(Boolean).join('\n\n')
+/** A text after what somebody has written, of which nothing goes. Who clicks twice for it means it once. */
+export const below = (written: string, text: string) => {
+  const before = written.trimEnd()
+  return `\n\n${before}`.endsWith(`\n\n${text}`) ? before : [before, text].filter(Boolean).join('\n\n')
+}
 
 /** Brings a text to where the person writes. */
 export type FillPrompt = (text: string) => void
