@@ -60,7 +60,9 @@ test('a title being typed survives what happens around it', async () => {
 test('each thread keeps its own unsent text, and an unused one goes', async () => {
   await newThread('Viagem', 'Sincronizada')
   await expect.poll(() => prompt().inputValue()).toBe('')
-  await prompt().fill('para o Jalapão')
+  // Whoever has named it writes on.
+  await page.keyboard.type('para o Jalapão')
+  await expect.poll(() => prompt().inputValue()).toBe('para o Jalapão')
   await back()
   await open('Reforma da casa')
   await expect.poll(() => prompt().inputValue()).toBe('Olá')

@@ -2,6 +2,7 @@ import { newMenu } from '../kernel/menu'
 import './header.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
+import { writeOn } from '../kernel/focus'
 import { isMobileLayout, isPhone, openRightDrawer } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -16,6 +17,7 @@ import { onThreadChange } from '../threads/open'
 import { activeThread, readDate, type Thread } from '../threads/thread'
 import { archiveCurrentThread, saveAsHtml } from './archive'
 import { threadKindBadge } from './kind-chooser'
+import { promptField } from './prompt'
 
 /** What stands in the top bar behind an open thread's title. */
 export const threadHeader = newTable<Piece>()
@@ -75,7 +77,11 @@ const titleField = (thread: Thread) => {
   const key = (event: KeyboardEvent) => {
     if (event.isComposing) return
     if (event.key === 'Escape') state.typedTitle = null
-    if (event.key === 'Escape' || event.key === 'Enter') (event.target as HTMLElement).blur()
+    if (event.key !== 'Escape' && event.key !== 'Enter') return
+    // Whoever has named a thread writes on in it, and this key is none of that.
+    event.preventDefault()
+    ;(event.target as HTMLElement).blur()
+    writeOn(promptField())
   }
   // The unseen copy of the text gives the field its width.
   return html`<h1 class="thread-title" title=${about(thread)}>
