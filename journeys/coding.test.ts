@@ -411,7 +411,8 @@ test('whoever’s model API refuses reads what helps', async () => {
     429: 'modelo com limite maior',
   }
   for (const [status, text] of Object.entries(helps)) {
-    plans.Tente = [asked => asked.refuse(Number(status), {})]
+    // After a short pause the agent would ask again by itself.
+    plans.Tente = [asked => asked.refuse(Number(status), {}, { 'retry-after': '720' })]
     await ask('Tente')
     await page.locator('.trouble', { hasText: text }).waitFor()
     await idle()
