@@ -15,7 +15,8 @@ const sessions = new Map()
 const busy = new Set()
 const listeners = new Set()
 
-let made = 0
+// A session outlasts the program, and no name in it comes twice.
+let made = Date.now()
 const newId = kind => `${kind}_${++made}`
 
 const tell = (type, properties) => {
