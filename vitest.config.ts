@@ -25,7 +25,12 @@ export default mergeConfig(
       projects: [
         {
           extends: true,
-          test: { name: 'unit', include: ['{common,page,service,desktop,tools}/**/*.test.ts'], testTimeout: 90_000 },
+          test: {
+            name: 'unit',
+            include: ['{common,page,service,desktop,tools}/**/*.test.ts'],
+            setupFiles: 'tools/patience.ts',
+            testTimeout: 90_000,
+          },
         },
         {
           extends: true,

@@ -137,7 +137,7 @@ test('servers belong to the account that added them, and end with its session', 
   signIn('rui')
   expect(await list()).toEqual([])
   await expect(call('dela', 'fazer', {})).rejects.toThrow('não está online')
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 10_000)
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow())
   signIn(null)
   await expect(add('a', scripted(''))).rejects.toThrow('entre na sua conta')
   signIn('ana')

@@ -16,7 +16,7 @@ const seeds = Array.from({ length: GAMES }, (_, game) => SEED + game)
 const ROUND = 150
 
 /** So long others may take, on a machine that does much else. */
-const PATIENCE = 300_000
+const PATIENCE = { timeout: 300_000 }
 
 let random = 0
 const below = (most: number) => (random = (random * 48271) % 2147483647) % most
@@ -233,7 +233,7 @@ const play = async (seed: number) => {
         const left = [...files].filter(key => attached.has(key) && !shown.includes(key))
         return [...shown.filter(isLost).map(key => `lost ${key}`), ...left.map(key => `left ${key}`)]
       })
-    await vi.waitFor(() => expect(wrong()).toEqual([]), { timeout: 10_000, interval: 100 })
+    await vi.waitFor(() => expect(wrong()).toEqual([]), { interval: 100 })
   }
 
   for (step = 0; step < STEPS; step++) {
@@ -251,7 +251,7 @@ const play = async (seed: number) => {
   windows.push(fresh)
   const { threads = {} } = (await cloud.live.get(`users/${account}`)) as { threads?: object }
   const shown = () => fresh.state.threads.map(({ syncId }) => syncId).sort()
-  await vi.waitFor(() => expect(shown()).toEqual(Object.keys(threads).sort()), { timeout: PATIENCE, interval: 100 })
+  await vi.waitFor(() => expect(shown()).toEqual(Object.keys(threads).sort()), { interval: 100, ...PATIENCE })
   await settle(windows, PATIENCE)
   for (const window of windows) await window.close()
 }

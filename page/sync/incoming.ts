@@ -2,7 +2,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { becomeThread, joinThreads } from '../threads/join'
 import { addThread, readAgain, storeThreads, threadGone } from '../threads/store'
-import { getThreadKind, newId, type Thread, threadById, wholeThread } from '../threads/thread'
+import { getThreadKind, type Thread, threadById, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { fromCloud } from './record'
 import type { Session } from './session'
@@ -32,6 +32,12 @@ const readThread = (syncId: string, tree: unknown): Thread | null => {
  */
 export const changedHere = ({ unsent, sentTs }: Thread) => (unsent && !sentTs ? unsent.fields : (unsent?.fields ?? {}))
 
+/**
+ * The number that a thread from the cloud gets here: each window of this browser gives it the same, so that it stands on the
+ * device once.
+ */
+const firstNumber = ({ bornId, sentTs }: Thread) => bornId || sentTs!
+
 /** The threads here by their names in the cloud. One that is apart has no news, and hides no other of the same name. */
 export const threadsByName = () => {
   const [apart, others] = [true, false].map(wanted => state.threads.filter(thread => isApart(thread) === wanted))
@@ -49,7 +55,7 @@ export const takeThreads = async (
 ): Promise<boolean> => {
   const records = new Map(found.map(([syncId, tree]) => [syncId, readThread(syncId, tree)]))
   const before = threadsByName()
-  const births = new Set([...records].map(([syncId, record]) => !before.has(syncId) && record?.bornId))
+  const births = new Set([...records].map(([syncId, record]) => !before.has(syncId) && record && firstNumber(record)))
   // One that seems to be new may have got its name from another window just now.
   await readAgain(state.threads.filter(({ id, bornId = id }) => births.has(bornId)))
   // Another account may be signed in by now.
@@ -62,8 +68,7 @@ export const takeThreads = async (
     if (!record || (!thread && (record.updatedTs <= session.wiped || isVirginThread(record)))) {
       session.useless.set(syncId, session.versions.get(syncId)!)
     } else if (!thread) {
-      // Each window of this browser gives it the same number, so that it stands on the device once.
-      record.id = record.bornId || newId()
+      record.id = firstNumber(record)
       while (threadById(record.id)) record.id++
       const copy = structuredClone(record)
       addThread(copy)

@@ -11,8 +11,6 @@ export const pause = (time: number) => new Promise(done => wait(done, time))
 
 /** Starts the cloud for the tests of a file, and gives the page's modules what they need of a browser. */
 export const prepare = () => {
-  // Everything here waits for what others do, on a machine that may be busy.
-  vi.setConfig({ testTimeout: 90_000 })
   let stop: () => Promise<void>
   beforeAll(async () => {
     stop = await startCloud()
@@ -113,6 +111,10 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const app = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `window${apps++}`)
   const db = client.getDatabase(app)
   client.connectDatabaseEmulator(db, '127.0.0.1', cloud.port, { mockUserToken: uid })
+  // A page that finds no connection at once starts without one, which here is the play of a few tests only.
+  await new Promise<void>(done => {
+    client.onValue(client.ref(db, '.info/connected'), connected => void (connected.val() && done()))
+  })
   let closed = false
   const clock = { offset: 0, least: 0 }
   const told: string[] = []
@@ -260,19 +262,25 @@ const expectRest = (windows: Window[]) => {
   for (const other of contents) expect(other).toEqual(contents[0])
 }
 
-export const settle = (windows: Window[], timeout = 30_000) =>
-  vi.waitFor(() => expectRest(windows), { timeout, interval: 100 })
+export const settle = (windows: Window[], more = {}) =>
+  vi.waitFor(() => expectRest(windows), { interval: 100, ...more })
 
 export const say = (window: Window, thread: Thread, content: string) => {
   thread.messages.push(window.newMessage({ role: 'user', content, ts: Date.now() }))
   return window.saveThread(thread)
 }
 
-/** A new thread, on all of these windows. */
-export const begin = async (window: Window, ...others: Window[]) => {
+/** A new thread, which goes its way from here. */
+export const write = async (window: Window) => {
   const thread = window.wholeThread({ id: window.newId(), title: 'thread', kind: 'sync' })
   window.addThread(thread)
   await say(window, thread, 'first')
+  return thread
+}
+
+/** A new thread, on all of these windows. */
+export const begin = async (window: Window, ...others: Window[]) => {
+  const thread = await write(window)
   await settle([window, ...others])
   // What it has set off is over.
   await pause(100)

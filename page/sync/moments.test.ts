@@ -432,7 +432,7 @@ test('a thread that came back under a lower version, after an erasure, is taken 
     [`${place}/sentTs`]: version,
     [`users/lower/versions/${thread.syncId}`]: version,
   })
-  await vi.waitFor(() => expect(thread).toMatchObject({ title: 'back', sentTs: version }), 10_000)
+  await vi.waitFor(() => expect(thread).toMatchObject({ title: 'back', sentTs: version }))
   await settle([desk, phone])
   await Promise.all([say(desk, thread, 'desk'), say(phone, phone.state.threads[0], 'phone')])
   await settle([desk, phone])
@@ -456,11 +456,11 @@ test('what is renamed or made private while its sending waits for the connection
   }
   await write('more')
   // Each thread is asked for twice: to be taken in, and to be sent.
-  await vi.waitFor(() => expect(asked).toBe(2), 10_000)
+  await vi.waitFor(() => expect(asked).toBe(2))
   named.title = 'one'
   await desk.saveThread(named)
   await say(desk, hidden, 'secret')
-  await vi.waitFor(() => expect(asked).toBe(4), 10_000)
+  await vi.waitFor(() => expect(asked).toBe(4))
   named.title = 'other'
   hidden.kind = 'cofre'
   await Promise.all([named, hidden].map(desk.saveThread))
@@ -517,7 +517,7 @@ test.each(['new', 'known'])(
     if (!known) desk.addThread(thread)
     thread.title = 'one'
     await say(desk, thread, 'more')
-    await vi.waitFor(() => expect(phone.state.threads).toMatchObject([{ title: 'one' }]), 10_000)
+    await vi.waitFor(() => expect(phone.state.threads).toMatchObject([{ title: 'one' }]))
     desk.goOnline(false)
     thread.title = 'other'
     await desk.saveThread(thread)
@@ -623,18 +623,22 @@ test('before its kind is chosen a thread stays here, and what earlier programs s
   const said = desk.wholeThread({ id: desk.newId(), title: 'chosen', kind: 'sync' })
   desk.addThread(said)
   await say(desk, said, 'first')
-  await vi.waitFor(() => expect(phone.state.threads).toHaveLength(1), 15_000)
+  await vi.waitFor(() => expect(phone.state.threads).toHaveLength(1))
   expect(await inCloud()).not.toContain('segredo')
   desk.setThreadKind(thread, 'cofre')
 
   const sentTs = Date.now()
   const old = { title: 'old', sentTs, updatedTs: sentTs, attachments }
+  // Neither window knows what the other one calls it.
+  for (const { ears } of [desk, other]) ears.areShut = true
   await cloud.live.update({ 'users/unchosen/threads/vx_old': old, 'users/unchosen/versions/vx_old': sentTs })
   const named = ({ state }: Window) => state.threads.find(({ title }) => title === 'old')
-  await vi.waitFor(() => expect(windows.every(named)).toBe(true), 15_000)
+  await vi.waitFor(() => expect(windows.every(named)).toBe(true))
+  expect(named(other)!.id).toBe(named(desk)!.id)
+  for (const { ears } of [desk, other]) ears.areShut = false
   desk.setThreadKind(named(desk)!, 'cofre')
+  await vi.waitFor(async () => expect(await inCloud()).not.toContain('segredo'))
   await settle(windows)
-  expect(await inCloud()).not.toContain('segredo')
   expect(windows.map(one => named(one)?.kind)).toEqual(['cofre', 'cofre', undefined])
 
   // Once something was said in it, the other devices keep what they have.
@@ -660,7 +664,7 @@ test.each(['new', 'known'])(
     const thread = known || phone.wholeThread({ id: phone.newId(), kind: 'sync' })
     if (!known) phone.addThread(thread)
     await say(phone, thread, 'last')
-    await vi.waitFor(() => expect(desk.state.threads.flatMap(textsOf)).toContain('last'), 10_000)
+    await vi.waitFor(() => expect(desk.state.threads.flatMap(textsOf)).toContain('last'))
     await phone.close()
     await remove(desk, desk.state.threads[0])
     await settle([desk])
@@ -692,7 +696,7 @@ test('a deletion that is taken back has taken no file, though its window has clo
   await phone.close()
   const again = await openWindow(browser, 'files')
   await settle([desk, again])
-  await vi.waitFor(() => expect([...browser.files]).toEqual(['kept', 'shared']), 10_000)
+  await vi.waitFor(() => expect([...browser.files]).toEqual(['kept', 'shared']))
   expect(again.state.threads.map(textsOf)).toEqual([['first', 'more']])
   await desk.close()
   await again.close()

@@ -1,7 +1,7 @@
 import * as client from 'firebase/database'
 import { expect, test, vi } from 'vitest'
 import type { Thread } from '../threads/thread'
-import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf } from './kit'
+import { begin, growing, newBrowser, openWindow, pause, prepare, remove, say, settle, textsOf, write } from './kit'
 import { cloud } from './kit-cloud'
 
 prepare()
@@ -77,20 +77,20 @@ test(`with ${MANY} threads a start with nothing new reads their versions, and an
   const browser = newBrowser('desk')
   browser.slowness = 0
   const first = await openWindow(browser, 'all')
-  await vi.waitFor(() => expect(first.state.threads).toHaveLength(MANY), { timeout: 60_000, interval: 100 })
+  await vi.waitFor(() => expect(first.state.threads).toHaveLength(MANY), { interval: 100 })
   await pause(200)
   await first.close()
 
   cloud.sockets.clear()
   const desk = await openWindow(browser, 'all')
-  await vi.waitFor(() => desk.sync.confirmInCloud(), 15_000)
+  await vi.waitFor(() => desk.sync.confirmInCloud())
   const [socket] = cloud.sockets
   expect(socket.bytesWritten).toBeLessThan(MANY * 60)
   const before = socket.bytesRead
   const [thread] = desk.state.threads
   thread.title = 'other'
   await desk.saveThread(thread)
-  await vi.waitFor(() => expect(thread.unsent).toBeUndefined(), 15_000)
+  await vi.waitFor(() => expect(thread.unsent).toBeUndefined())
   expect(socket.bytesRead - before).toBeLessThan(4000)
   await desk.close()
 }, 120_000)
@@ -104,8 +104,8 @@ test('a thread that is too big stays on its device and holds up no other', async
     desk.addThread(thread)
     await desk.saveThread(thread)
   }
-  await vi.waitFor(() => expect(phone.state.threads.map(({ title }) => title)).toEqual(['small']), 15_000)
-  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('"big" é grande demais')]), 15_000)
+  await vi.waitFor(() => expect(phone.state.threads.map(({ title }) => title)).toEqual(['small']))
+  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('"big" é grande demais')]))
   await desk.close()
   await phone.close()
 })
@@ -120,7 +120,7 @@ test('who has filled their account is told so once, and goes on when there is ro
     await say(desk, thread, 'x'.repeat(12_000))
     if (thread === first) await settle([desk])
   }
-  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('Sua conta está cheia')]), 10_000)
+  await vi.waitFor(() => expect(desk.told).toEqual([expect.stringContaining('Sua conta está cheia')]))
   await remove(desk, second)
   await remove(desk, first)
   await settle([desk])
@@ -207,7 +207,8 @@ test('while a reply is answered anew, stars stay with theirs, and nobody deletes
 
 test('a device that took in nothing for a while has everything once there is room', async () => {
   const desk = await openWindow(newBrowser('desk'), 'room')
-  await Promise.all(Array.from({ length: 35 }, () => begin(desk)))
+  await Promise.all(Array.from({ length: 35 }, () => write(desk)))
+  await settle([desk])
   const browser = newBrowser('phone')
   browser.full = true
   const opening = openWindow(browser, 'room')

@@ -591,7 +591,7 @@ test('strangers can say little, and what members leave unfinished is limited', a
   deaf.socket.pause()
   const before = drops
   for (let i = 0; i < 5; i++) void deaf.ask('q', { p: 'a', h: 'another' })
-  await vi.waitFor(() => expect(drops).toBeGreaterThan(before), 60_000)
+  await vi.waitFor(() => expect(drops).toBeGreaterThan(before))
   expect(await modest.ask('p', { p: 'a', d: 1 })).toMatchObject({ s: 'ok' })
 })
 
