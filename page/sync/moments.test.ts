@@ -441,40 +441,43 @@ test('a thread that came back under a lower version, after an erasure, is taken 
   await phone.close()
 })
 
-test('what is renamed or made private while its sending waits for the connection is so afterwards', async () => {
-  const [desk, phone] = [await openWindow(newBrowser('desk'), 'waits'), await openWindow(newBrowser('phone'), 'waits')]
-  const [named, hidden] = [await begin(desk, phone), await begin(desk, phone)]
-  const write = (text: string) => Promise.all(phone.state.threads.map(thread => say(phone, thread, text)))
-  const { get } = desk.live
-  let asked = 0
-  let answer = () => {}
-  const answered = new Promise<void>(done => (answer = done))
-  desk.live.get = async (...place) => {
-    asked++
-    await answered
-    return get(...place)
-  }
-  await write('more')
-  // Each thread is asked for twice: to be taken in, and to be sent.
-  await vi.waitFor(() => expect(asked).toBe(2))
-  named.title = 'one'
-  await desk.saveThread(named)
-  await say(desk, hidden, 'secret')
-  await vi.waitFor(() => expect(asked).toBe(4))
-  named.title = 'other'
-  hidden.kind = 'cofre'
-  await Promise.all([named, hidden].map(desk.saveThread))
-  await write('later')
-  await settle([phone])
-  answer()
-  await settle([desk, phone])
-  await pause(200)
-  await settle([desk, phone])
-  expect(named.title).toBe('other')
-  expect(phone.state.threads.flatMap(textsOf)).not.toContain('secret')
-  await desk.close()
-  await phone.close()
-})
+test.each(['renamed', 'made private'])(
+  'what is %s while its sending waits for the connection is so afterwards',
+  async change => {
+    const [desk, phone] = [await openWindow(newBrowser('desk'), change), await openWindow(newBrowser('phone'), change)]
+    const thread = await begin(desk, phone)
+    const [copy] = phone.state.threads
+    const { get } = desk.live
+    let asked = 0
+    let answer = () => {}
+    const answered = new Promise<void>(done => (answer = done))
+    desk.live.get = async (...place) => {
+      asked++
+      await answered
+      return get(...place)
+    }
+    // It is asked for twice: to be taken in, and to be sent.
+    await say(phone, copy, 'more')
+    await vi.waitFor(() => expect(asked).toBe(1))
+    thread.title = 'one'
+    await say(desk, thread, 'desk')
+    await vi.waitFor(() => expect(asked).toBe(2))
+    if (change === 'renamed') thread.title = 'other'
+    else thread.kind = 'cofre'
+    await desk.saveThread(thread)
+    await say(phone, copy, 'later')
+    await settle([phone])
+    answer()
+    await settle([desk, phone])
+    await pause(200)
+    await settle([desk, phone])
+    expect([copy.title, textsOf(copy)]).toEqual(
+      change === 'renamed' ? ['other', ['first', 'more', 'desk', 'later']] : ['thread', ['first', 'more', 'later']],
+    )
+    await desk.close()
+    await phone.close()
+  },
+)
 
 test('what is sent while it is being saved takes back nothing that others changed', async () => {
   const followers: (() => void)[] = []
