@@ -27,9 +27,6 @@ import { openStore, type Store } from '../../store'
 import { openAccounts } from './accounts'
 import { hostedVerifier, type Identity, openIdentity } from './index'
 
-/** Passwords are slow to check on purpose, more so on a busy machine. */
-vi.setConfig({ testTimeout: 30_000 })
-
 const minute = 60_000
 const folder = mkdtempSync(join(tmpdir(), 'velmora-identity-'))
 const apps: FirebaseApp[] = []
