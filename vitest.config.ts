@@ -7,10 +7,8 @@ const journeys = {
   globalSetup: 'tools/ready.mjs',
   // After the others: browsers want the machine for themselves.
   sequence: { groupOrder: 1 },
-  testTimeout: 300_000,
   // The page draws in its next frame, so what it shows is waited for.
   expect: { poll: { timeout: 30_000 } },
-  hookTimeout: 120_000,
   // A browser mostly waits.
   maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
 }
@@ -21,6 +19,9 @@ export default mergeConfig(
     test: {
       root: import.meta.dirname,
       sequence: { sequencer: LongestFirst },
+      // The end of what hangs: on a busy machine, what works may take many times as long as alone.
+      testTimeout: 300_000,
+      hookTimeout: 120_000,
       onConsoleLog: log => !log.includes('Lit is in dev mode'),
       projects: [
         {
@@ -29,7 +30,6 @@ export default mergeConfig(
             name: 'unit',
             include: ['{common,page,service,desktop,tools}/**/*.test.ts'],
             setupFiles: 'tools/patience.ts',
-            testTimeout: 90_000,
           },
         },
         {

@@ -93,7 +93,7 @@ test(`with ${MANY} threads a start with nothing new reads their versions, and an
   await vi.waitFor(() => expect(thread.unsent).toBeUndefined())
   expect(socket.bytesRead - before).toBeLessThan(4000)
   await desk.close()
-}, 120_000)
+})
 
 test('a thread that is too big stays on its device and holds up no other', async () => {
   const desk = await openWindow(newBrowser('desk'), 'big')

@@ -35,4 +35,4 @@ test('a small file that would be read for hours is given up, although it goes on
   vi.useRealTimers()
   stop.abort(new Error('still reading'))
   expect(await read).toMatch(/danificado/)
-}, 30_000)
+})

@@ -20,8 +20,6 @@ setLogLevel('silent')
 
 const OPEN = { rules: { '.read': true, '.write': true } }
 
-vi.setConfig({ testTimeout: 120_000 })
-
 const cleanUp: (() => unknown)[] = []
 afterEach(async () => {
   for (const step of cleanUp.splice(0).reverse()) await step()
