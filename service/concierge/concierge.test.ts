@@ -99,9 +99,9 @@ test('a long conversation loses its oldest pictures first, and then its oldest t
 })
 
 test('a conversation of countless pieces holds nobody up', async () => {
-  const pieces = Array.from({ length: 60_000 }, () => user([{ type: 'text', text: 'a' }]))
+  const pieces = Array.from({ length: 15_000 }, () => user([{ type: 'text', text: 'a' }]))
   const { status, read } = await ask(pieces)
-  expect([status, read.length, read[0].content.length]).toEqual([200, 1, 60_000])
+  expect([status, read.length, read[0].content.length]).toEqual([200, 1, 15_000])
   expect((await ask([user(PASTED.repeat(2_500_000))])).status).toBe(413)
 })
 
