@@ -64,8 +64,6 @@ export interface EngineMessage {
   content: { type: 'text'; text: string }[]
   /** On the last answer of a turn that has ended; on none while a turn runs. */
   time?: { completed: number }
-  /** On the last message of a turn that failed: why. */
-  error?: EngineError
 }
 
 /** A text that the page translates, and what fills its `{places}`. */

@@ -1,5 +1,5 @@
 import type { ToolCall } from '../../../common/calls'
-import type { EngineError, EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
+import type { EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
 import type { Asker } from '../asking'
 import { newId } from '../id'
 import type { Known } from '../writing'
@@ -7,7 +7,7 @@ import { newTrajectory, type Trajectory } from './trajectory'
 
 /** A turn of the conversation, as the model gets it again. */
 export type Entry =
-  | { role: 'user'; content: string; failure?: EngineError }
+  | { role: 'user'; content: string }
   | {
       role: 'assistant'
       content: string
@@ -19,7 +19,6 @@ export type Entry =
       goesOn?: string
       /** When its turn ended. */
       completed?: number
-      failure?: EngineError
     }
   | { role: 'tool'; tool_call_id: string; content: string }
 
@@ -63,6 +62,5 @@ export const messagesOf = ({ history, running }: Session): EngineMessage[] =>
     if (entry.role === 'tool') return []
     const message: EngineMessage = { type: entry.role, content: [{ type: 'text', text: entry.content }] }
     if (entry.role === 'assistant' && entry.completed && !running) message.time = { completed: entry.completed }
-    if (entry.failure) message.error = entry.failure
     return [message]
   })

@@ -143,11 +143,7 @@ export const takeTurn = async (session: Session, engine: Engine, turn: AbortCont
   } catch (failure) {
     const { message, words } = failure as EngineError
     const error = turn.signal.aborted ? { message: INTERRUPTED } : { message, words }
-    if (!turn.signal.aborted) {
-      const last = session.history.findLast(entry => entry.role !== 'tool')
-      if (last) last.failure = error
-      tell({ type: 'session.error', data: { ...told, error } })
-    }
+    if (!turn.signal.aborted) tell({ type: 'session.error', data: { ...told, error } })
     tell({ type: 'session.next.step.failed', data: { ...told, error } })
   }
   session.running = null

@@ -225,7 +225,6 @@ export const endTurn = (session: OutsideSession, tell: Tell) => {
     tell({ type: 'session.next.tool.failed', data: { ...turn, callID, error } })
   }
   if (session.failure) tell({ type: 'session.next.step.failed', data: { ...turn, error } })
-  if (error !== INTERRUPTED) for (const id of session.questions) session.failures.set(id, error)
   Object.assign(session, { state: 'idle', failure: null, overflow: null, end: null })
   session.turn.abort()
   for (const of of [session.calls, session.commands, session.refused, session.questions, session.answers]) of.clear()

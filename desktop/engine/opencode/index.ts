@@ -35,7 +35,6 @@ interface Started extends Running {
 
 interface Message {
   info: {
-    id: string
     role: 'user' | 'assistant'
     /** `true` on what the program wrote for itself, to make room in a long conversation. */
     summary?: unknown
@@ -61,14 +60,11 @@ const withoutSummaries = (messages: Message[]) => {
 }
 
 /** What the person and the agent said. Only the last answer of a turn has its end, and none while one runs. */
-const messagesOf = (all: Message[], isRunning: boolean, failures: OutsideSession['failures']): EngineMessage[] => {
+const messagesOf = (all: Message[], isRunning: boolean): EngineMessage[] => {
   const messages = withoutSummaries(all)
-  let question = ''
   return messages.map((message, at) => {
-    const { id, role, time } = message.info
-    if (role === 'user') question = id
-    const isLast = messages[at + 1]?.info.role !== 'assistant'
-    const isAnswered = isLast && role === 'assistant' && !isRunning
+    const { role, time } = message.info
+    const isAnswered = role === 'assistant' && !isRunning && messages[at + 1]?.info.role !== 'assistant'
     return {
       type: role,
       content: textsOf(message).map(({ text }) => ({
@@ -76,7 +72,6 @@ const messagesOf = (all: Message[], isRunning: boolean, failures: OutsideSession
         text: role === 'assistant' ? withoutThoughts(text!) : text!,
       })),
       ...(isAnswered && { time: { completed: time.completed ?? time.created } }),
-      ...(isLast && failures.has(question) && { error: failures.get(question) }),
     }
   })
 }
@@ -147,8 +142,8 @@ export const newOpencode = (servers: ToolServers): CodeEngine => {
       return done
     },
     async 'GET /api/session/{id}/message'({ id }) {
-      const { dir, state, failures } = sessionOf(id)
-      return messagesOf(await engine().client.ask('GET', `/session/${id}/message`, dir), state !== 'idle', failures)
+      const { dir, state } = sessionOf(id)
+      return messagesOf(await engine().client.ask('GET', `/session/${id}/message`, dir), state !== 'idle')
     },
     'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
     'POST /api/session/{id}/permission/forget'({ id }) {

@@ -21,8 +21,6 @@ export interface OutsideSession extends Asker {
   failure: EngineError | null
   /** The same, as long as the program hasn't made room in a conversation that was too long. */
   overflow: EngineError | null
-  /** Why earlier turns failed, by the ids of their questions. */
-  failures: Map<string, EngineError>
   /** All that was ever asked, and those questions and answers that are of the turn which runs: others are told of late. */
   asked: Set<string>
   questions: Set<string>
@@ -52,7 +50,6 @@ export const newSession = (id: string, dir: string, modelo: string): OutsideSess
   turn: new AbortController(),
   failure: null,
   overflow: null,
-  failures: new Map(),
   asked: new Set(),
   questions: new Set(),
   answers: new Set(),
