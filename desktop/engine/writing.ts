@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { newLine } from '../../common/line'
 import { type Edit, edited, inFormOf } from './edit'
 import { failure } from './failure'
 import { placeIn, presentText, writeWhole } from './project'
@@ -88,14 +89,14 @@ const write = async (project: string, known: Known, { filePath, before, after, m
   if (isKnown) known.set(target, plain(after))
 }
 
-let last: Promise<unknown> = Promise.resolve()
+const inOrder = newLine()
 
 /**
  * Does what an agent wants, and answers what that was. This is the only way in which its tools write: it may call some side by
  * side, and each finds what the one before has left.
  */
-export const writeAll = (project: string, known: Known, plan: Plan): Promise<Change[]> => {
-  const written = last.then(async () => {
+export const writeAll = (project: string, known: Known, plan: Plan): Promise<Change[]> =>
+  inOrder(async () => {
     const changes = await changesOf(project, known, plan)
     for (const [at, change] of changes.entries()) {
       await write(project, known, change).catch(error => {
@@ -106,6 +107,3 @@ export const writeAll = (project: string, known: Known, plan: Plan): Promise<Cha
     }
     return changes
   })
-  last = written.catch(() => {})
-  return written
-}

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { parsed } from '../../common/json'
+import { newLine } from '../../common/line'
 import { isRecord } from '../../common/record'
 import type { Keychain } from '../window'
 
@@ -37,7 +38,7 @@ export const openKept = async <Value extends object>(
   const found = (recordIn(`${bytes}`) as Value | null) ?? (await unsealed())
   /** Somebody may still make something of it. */
   let isBroken = !!bytes && !(found && isWhole(found))
-  let saving = Promise.resolve()
+  const inOrder = newLine()
 
   const write = async (value: Value) => {
     const text = JSON.stringify(value, null, 2)
@@ -55,11 +56,6 @@ export const openKept = async <Value extends object>(
 
   return {
     value: found ?? nothing,
-    save(value) {
-      const saved = saving.then(() => write(value))
-      // What comes next doesn't depend on it.
-      saving = saved.catch(() => {})
-      return saved
-    },
+    save: value => inOrder(() => write(value)),
   }
 }

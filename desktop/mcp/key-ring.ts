@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { newLine } from '../../common/line'
 import { type Keeper, type Kept, nothingKept } from '../../common/mcp/kept'
 import type { Keychain } from '../window'
 import { openKept } from './kept'
@@ -10,7 +11,7 @@ import { openKept } from './kept'
 export const openKeyRing = async (folder: string, keychain: Keychain) => {
   const file = await openKept(join(folder, 'mcp-oauth.json'), keychain, { nothing: nothingKept(), onlySealed: true })
   const kept: Kept = { ...nothingKept(), ...file.value }
-  const turns = new Map<string, Promise<unknown>>()
+  const turns = new Map<string, ReturnType<typeof newLine>>()
 
   const keeper: Keeper = {
     fetch,
@@ -22,10 +23,9 @@ export const openKeyRing = async (folder: string, keychain: Keychain) => {
       return result
     },
     inTurn(what, work) {
-      const done = (turns.get(what) ?? Promise.resolve()).then(work)
-      const settled = done.catch(() => {})
-      turns.set(what, settled)
-      return done
+      const turn = turns.get(what) ?? newLine()
+      turns.set(what, turn)
+      return turn(work)
     },
   }
 

@@ -1,4 +1,5 @@
 import { createServer, type ServerResponse } from 'node:http'
+import { newLine } from '../../common/line'
 import type { Keeper } from '../../common/mcp/kept'
 import { beginLogin, completeLogin } from '../../common/mcp/signing-in'
 
@@ -73,20 +74,17 @@ const awaitReturn = async (
   }
 }
 
-let last: Promise<unknown> = Promise.resolve()
+const inOrder = newLine()
 
 /** Has the person sign in to a server in their own browser, one server after the other. `challenge` is what its refusal said. */
 export const signIn = (
   keeper: Keeper,
   openOutside: (address: string) => void,
   { url, challenge, signal }: { url: string; challenge?: string; signal: AbortSignal },
-): Promise<void> => {
-  const mine = last.then(async () => {
+): Promise<void> =>
+  inOrder(async () => {
     signal.throwIfAborted()
     const { state, address } = await beginLogin(keeper, REDIRECT, url, challenge)
     const take = (answer: URLSearchParams) => completeLogin(keeper, answer)
     await awaitReturn(state, () => openOutside(address), take, signal)
   })
-  last = mine.catch(() => {})
-  return mine
-}

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { newLine } from '../../common/line'
 import type { GivenServer } from '../../common/mcp/servers'
 import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
 import type { McpServerSummary } from '../../common/mcp/summary'
@@ -80,14 +81,11 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     await save()
   }
 
-  let asking: Promise<unknown> = Promise.resolve()
+  const inOrder = newLine()
 
   /** Lets the person see what an organisation has their machine run, before it does. One question at a time. */
   const admit = async (nome: string, entry: Entry) => {
-    if (mayRun(entry)) return
-    const asked = asking.then(() => askFor(nome, entry))
-    asking = asked.catch(() => {})
-    await asked
+    if (!mayRun(entry)) await inOrder(() => askFor(nome, entry))
   }
 
   /** A name may hold anything, so the folder has none of it. What lies there is the server's, and outlasts a removal. */

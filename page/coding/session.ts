@@ -1,4 +1,5 @@
 import type { CodeProvider, EngineError } from '../../common/coding'
+import { newLine } from '../../common/line'
 import { offline } from '../account/ask'
 import { announce } from '../kernel/announce'
 import { failure, t } from '../kernel/language'
@@ -146,14 +147,8 @@ export const tellReady = (project: CodeProjectState) => {
   redraw()
 }
 
-let last: Promise<unknown> = Promise.resolve()
-
 /** One after the other: an engine that starts is there for the next project, and one that ends is gone. */
-const inOrder = <Answer>(work: () => Promise<Answer>) => {
-  const mine = last.then(work)
-  last = mine.catch(() => {})
-  return mine
-}
+const inOrder = newLine()
 
 /** Gets a project ready for a prompt, and answers whether it is. It says why not. */
 export const codeIniciarSessao = async (project: CodeProjectState) => {

@@ -1,4 +1,5 @@
 import { readDistribution, saveDistribution } from '../../../common/console/platform'
+import { newLine } from '../../../common/line'
 import type { DistributedServer } from '../../../common/mcp/servers'
 import { ask } from '../../account/ask'
 import { t } from '../../kernel/language'
@@ -80,13 +81,13 @@ export const mcpAdmTrocarOrg = (orgId: string) => {
 const says = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
 
 /** One after the other, each from the list as it is by then: the click before or another window may have changed it. */
-let saves: Promise<unknown> = Promise.resolve()
+const inOrder = newLine()
 
 /** Gives people another list, and answers whether the service took it. */
 export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> => {
   const { orgId: chosen } = distribution.value!
   const orgId = scope === 'org' && chosen ? { orgId: chosen } : {}
-  const save = async () => {
+  return inOrder(async () => {
     try {
       const { [scope]: now } = await ask(readDistribution, orgId)
       await change(saveDistribution, { scope, ...orgId, servers: changed(now) })
@@ -98,10 +99,7 @@ export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> =>
       says(error)
       return false
     }
-  }
-  const saved = saves.then(save)
-  saves = saved
-  return saved
+  })
 }
 
 /** What saving the form does to the list of its scope. */

@@ -1,5 +1,6 @@
 import { live } from 'lit-html/directives/live.js'
 import { readPlatformChoices, savePlatformChoices } from '../../../common/console/platform'
+import { newLine } from '../../../common/line'
 import type { AiMode, AiModeChoice, ModelProvider } from '../../../common/models'
 import { ask } from '../../account/ask'
 import { icon } from '../../kernel/icon'
@@ -24,13 +25,13 @@ const modes = (): { name: AiMode; label: string }[] => [
 export const choicesByMode = newSource('choices-by-mode', () => ask(readPlatformChoices, viewedScope()))
 
 /** One after the other, so that the service ends with what was chosen last. */
-let saves: Promise<unknown> = Promise.resolve()
+const inOrder = newLine()
 
 const save = (mode: AiMode, choice: AiModeChoice) => {
   const { featuresEpoch: epoch } = state
   choicesByMode.value = { ...choicesByMode.value!, [mode]: choice }
   redraw()
-  saves = saves.then(async () => {
+  void inOrder(async () => {
     if (epoch !== state.featuresEpoch) return
     if (!(await attempt(() => change(savePlatformChoices, { [mode]: choice })))) return choicesByMode.load()
     coopToast(t('Salvo.'))
