@@ -1,4 +1,4 @@
-import { openDialog, sure } from '../kernel/dialog'
+import { openQuestion, sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -21,12 +21,7 @@ const archive = ({ id }: Thread) => {
 export const confirmArchiveThread = async (id: number) => {
   const thread = await bringThread(id)
   if (!thread) return
-  await new Promise<void>(done => askToArchive(thread, done))
-}
-
-const askToArchive = (thread: Thread, onClose: () => void) => {
-  const close = openDialog({
-    onClose,
+  await openQuestion(answer => ({
     title: t('Arquivar Thread'),
     look: 'asks',
     body: () => html`<p class="muted">Tem certeza que deseja arquivar esta thread? Você pode baixá-la antes.</p>`,
@@ -37,21 +32,21 @@ const askToArchive = (thread: Thread, onClose: () => void) => {
               class="btn quiet"
               @click=${() => {
                 void downloadThreadHtml(thread.id)
-                close()
+                answer()
               }}
             >${icon('download')}<span>Baixar thread</span></button>`
           : ''
       }
-      <button class="btn" @click=${() => close()}>Cancelar</button>
+      <button class="btn" @click=${() => answer()}>Cancelar</button>
       <button
         class="btn go"
         autofocus
         @click=${() => {
           archive(thread)
-          close()
+          answer()
         }}
       >Arquivar</button>`,
-  })
+  }))
 }
 
 export const archiveCurrentThread = () => {

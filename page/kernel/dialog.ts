@@ -175,49 +175,47 @@ const said = (text: string): Pick<Dialog, 'title' | 'look' | 'body'> => {
   return { title, look: 'says', body: rest.length ? () => html`<p class="muted">${rest.join('\n\n')}</p>` : undefined }
 }
 
-/** Says something that must not be missed, and waits until it was read. */
-export const tell = (text: string) =>
-  new Promise<void>(done => {
-    const leave = openDialog({
-      ...said(text),
-      footer: () => html`<button class="btn go" autofocus @click=${() => leave()}>OK</button>`,
-      onClose: done,
-    })
+/**
+ * Opens a dialog that asks for something, and waits for the answer: `answer` closes it. Null when the person leaves in any
+ * other way, and for no answer.
+ */
+export const openQuestion = <Answer>(dialog: (answer: (given?: Answer) => void) => Dialog) =>
+  new Promise<Answer | null>(done => {
+    let given: Answer | null = null
+    const answer = (one: Answer | null = null) => {
+      given = one
+      end()
+    }
+    const end = openDialog(Object.assign(dialog(answer), { onClose: () => done(given) }))
   })
 
+/** Says something that must not be missed, and waits until it was read. */
+export const tell = (text: string) =>
+  openQuestion(read => ({
+    ...said(text),
+    footer: () => html`<button class="btn go" autofocus @click=${() => read()}>OK</button>`,
+  }))
+
 /** Asks before something is done. `yes` names what happens; leaving in any other way means no. `about` shows what it is done to. */
-export const sure = (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
-  new Promise<boolean>(done => {
-    let answer = false
-    const leave = openDialog({
-      ...said(text),
-      ...(about && { body: about, look: 'wide' }),
-      footer: () => html`
-        <button class="btn" ?autofocus=${danger} @click=${() => leave()}>Cancelar</button>
-        <button
-          class="btn ${danger ? 'danger' : 'go'}"
-          ?autofocus=${!danger}
-          @click=${() => {
-            answer = true
-            leave()
-          }}
-        >${yes}</button>`,
-      onClose: () => done(answer),
-    })
-  })
+export const sure = async (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
+  !!(await openQuestion<true>(answer => ({
+    ...said(text),
+    ...(about && { body: about, look: 'wide' }),
+    footer: () => html`
+      <button class="btn" ?autofocus=${danger} @click=${() => answer()}>Cancelar</button>
+      <button class="btn ${danger ? 'danger' : 'go'}" ?autofocus=${!danger} @click=${() => answer(true)}>${yes}</button>`,
+  })))
 
 /** Asks for one line of text; null when the person leaves without an answer. */
 export const vxPrompt = (label: string, value = '') =>
-  new Promise<string | null>(done => {
-    let answer: string | null = null
+  openQuestion<string>(answer => {
     const save = (event: Event) => {
       event.preventDefault()
-      answer = (event.currentTarget as HTMLFormElement).querySelector('input')!.value
-      leave()
+      answer((event.currentTarget as HTMLFormElement).querySelector('input')!.value)
     }
     const id = `ask-${last + 1}`
     const { title, body: note } = said(label)
-    const leave = openDialog({
+    return {
       title,
       look: 'asks',
       body: () => html`${note?.()}
@@ -225,8 +223,7 @@ export const vxPrompt = (label: string, value = '') =>
           <input class="field" autofocus autocomplete="off" aria-label=${title} .defaultValue=${value} />
         </form>`,
       footer: () => html`
-        <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
+        <button class="btn" type="button" @click=${() => answer()}>Cancelar</button>
         <button class="btn go" form=${id}>Salvar</button>`,
-      onClose: () => done(answer),
-    })
+    }
   })

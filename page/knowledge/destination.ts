@@ -1,5 +1,5 @@
 import './destination.css'
-import { openDialog } from '../kernel/dialog'
+import { openQuestion } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -10,10 +10,9 @@ import type { Place } from './source'
 
 /** Asks where the knowledge of these documents should go; null when the person leaves. */
 export const askKnowledgeDest = (thread: Thread, names: string[]) =>
-  new Promise<Place | null>(done => {
+  openQuestion<Place>(answer => {
     let scope: Place['scope'] = 'thread'
     let projectId = projectById(thread.projectId)?.id ?? state.kbProjects[0]?.id
-    let answer: Place | null = null
     const choose = (next: typeof scope) => {
       scope = next
       redraw()
@@ -34,7 +33,7 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
     >
       ${state.kbProjects.map(({ id, name }) => html`<option value=${id} .selected=${id === projectId}>${name}</option>`)}
     </select>`
-    const leave = openDialog({
+    return {
       title: t('Destino do documento'),
       body: () => html`<p class="muted kd-names">${names.join(', ')}</p>
         ${
@@ -53,14 +52,10 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
         ${choice('thread', 'brain', t('Base desta thread'), t('Só você vê. Enriquece as respostas desta conversa.'))}
         ${choice('chat', 'message-square', t('Só analisar e enviar para o chat'), t('Não guarda na base de conhecimento.'))}`,
       footer: () => html`
-        <button class="btn" @click=${() => leave()}>Cancelar</button>
+        <button class="btn" @click=${() => answer()}>Cancelar</button>
         <button
           class="btn go"
-          @click=${() => {
-            answer = scope === 'project' ? { scope, projectId } : { scope }
-            leave()
-          }}
+          @click=${() => answer(scope === 'project' ? { scope, projectId } : { scope })}
         >Continuar</button>`,
-      onClose: () => done(answer),
-    })
+    }
   })

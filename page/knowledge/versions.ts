@@ -1,5 +1,5 @@
 import type { KnowledgeDocument } from '../../common/knowledge'
-import { openDialog } from '../kernel/dialog'
+import { openQuestion } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { type Base, knownBase, loadBase } from './bases'
@@ -8,25 +8,17 @@ import type { Source } from './source'
 
 /** Asks whether new documents take the place of those that have their names; null when the person leaves. */
 const askWhether = (there: KnowledgeDocument[]) =>
-  new Promise<boolean | null>(done => {
-    let answer: boolean | null = null
-    const choose = (replaces: boolean) => {
-      answer = replaces
-      leave()
-    }
-    const leave = openDialog({
-      title:
-        there.length > 1
-          ? t('{n} documentos com estes nomes já estão na base', { n: there.length })
-          : t('Um documento com este nome já está na base'),
-      body: () => html`<p class="muted">Com os dois na base, as respostas podem usar o antigo.</p>
+  openQuestion<boolean>(answer => ({
+    title:
+      there.length > 1
+        ? t('{n} documentos com estes nomes já estão na base', { n: there.length })
+        : t('Um documento com este nome já está na base'),
+    body: () => html`<p class="muted">Com os dois na base, as respostas podem usar o antigo.</p>
         ${documentRows(there, doc => html`<div class="text" title=${doc.name}>${aboutDocument(doc)}</div>`)}`,
-      footer: () => html`
-        <button class="btn" @click=${() => choose(false)}>Manter os dois</button>
-        <button class="btn go" autofocus @click=${() => choose(true)}>Substituir</button>`,
-      onClose: () => done(answer),
-    })
-  })
+    footer: () => html`
+        <button class="btn" @click=${() => answer(false)}>Manter os dois</button>
+        <button class="btn go" autofocus @click=${() => answer(true)}>Substituir</button>`,
+  }))
 
 /**
  * Documents on their way into a base, with the older ones that they replace there: one question for all of them, and none

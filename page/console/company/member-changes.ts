@@ -50,7 +50,8 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
     await tell(organisations.failure ?? t('Crie uma empresa antes (aba Organização).'))
     return undefined
   }
-  return all.length === 1 ? all[0].orgId : pickOrganisation(t('Empresa para este usuário:'), all, orgId)
+  if (all.length === 1) return all[0].orgId
+  return (await pickOrganisation(t('Empresa para este usuário:'), all, orgId)) ?? undefined
 }
 
 /** Who runs an organisation names none, since it's always theirs. */

@@ -1,6 +1,6 @@
 import './dialog.css'
 import { saidIn } from '../../chat/transcript'
-import { openDialog } from '../../kernel/dialog'
+import { openQuestion } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import type { ChatMessage } from '../../threads/message'
@@ -12,23 +12,17 @@ const shortened = (text: string) => (text.length > 160 ? `${text.slice(0, 160).t
 
 /** Whether a room that opens again gets what its person has said alone since; null where they open none after all. */
 const asksToShow = (said: ChatMessage[]) =>
-  new Promise<boolean | null>(done => {
-    let answer: boolean | null = null
-    const choose = (shows: boolean) => () => {
-      answer = shows
-      close()
-    }
+  openQuestion<boolean>(answer => {
     const first = said.find(({ role }) => role === 'user') ?? said[0]
-    const close = openDialog({
+    return {
       title: t('Mostrar também o que foi dito fora da sala?'),
       body: () => html`
         <p>${t('Mensagens de fora da sala nesta thread: {n}. Começam assim:', { n: said.length })}</p>
         <blockquote class="coop-alone" dir="auto">${shortened(readable(first))}</blockquote>`,
       footer: () => html`
-        <button class="btn" @click=${choose(true)}>Mostrar à sala</button>
-        <button class="btn go" autofocus @click=${choose(false)}>Manter só comigo</button>`,
-      onClose: () => done(answer),
-    })
+        <button class="btn" @click=${() => answer(true)}>Mostrar à sala</button>
+        <button class="btn go" autofocus @click=${() => answer(false)}>Manter só comigo</button>`,
+    }
   })
 
 /** What was said in a thread beside the room that it had, as far as others could read it. */
