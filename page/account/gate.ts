@@ -46,7 +46,6 @@ const attempt = async (busy: string, otherwise: string, action: () => Promise<st
 }
 
 const fields = (event: Event) => {
-  event.preventDefault()
   const data = new FormData(event.target as HTMLFormElement)
   return (name: string) => String(data.get(name) ?? '')
 }
@@ -129,7 +128,6 @@ const sendCode = async (user: LocalUser) => {
 
 const doVerify = (event: Event) => {
   const data = new FormData(event.target as HTMLFormElement)
-  event.preventDefault()
   const typed = data.getAll('digit').join('')
   const pending = state.pendingVerification
   if (typed.length < 6) return set({ error: t('Digite os 6 dígitos do código.'), success: '' })

@@ -66,7 +66,6 @@ export const openProfileModal = () => {
     redraw()
   }
   const save = async (event: Event) => {
-    event.preventDefault()
     const data = new FormData(event.target as HTMLFormElement)
     const text = (name: string) => String(data.get(name) ?? '').trim()
     const fields: Partial<User> = { context: text('context'), lang: text('lang'), country: text('country') }

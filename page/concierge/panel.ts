@@ -55,8 +55,7 @@ const novaConversa = () => {
   focusField()
 }
 
-const send = (event?: Event) => {
-  event?.preventDefault()
+const send = () => {
   writeOn(field())
   const { talk } = state.concierge
   const text = talk.typed.trim()

@@ -11,7 +11,6 @@ import { FOLDER_ICONS } from '../threads/folder'
 export const openFolderModal = () => {
   let chosen = FOLDER_ICONS[0]
   const saveFolder = (event: Event) => {
-    event.preventDefault()
     const name = (event.target as HTMLFormElement).querySelector('input')!.value.trim()
     if (!name) return void tell(t('Digite um nome para o projeto.'))
     createFolder(name, chosen)

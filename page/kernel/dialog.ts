@@ -210,7 +210,6 @@ export const sure = async (text: string, yes = t('Continuar'), danger = false, a
 export const vxPrompt = (label: string, value = '') =>
   openQuestion<string>(answer => {
     const save = (event: Event) => {
-      event.preventDefault()
       answer((event.currentTarget as HTMLFormElement).querySelector('input')!.value)
     }
     const id = `ask-${last + 1}`

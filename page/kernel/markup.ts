@@ -70,6 +70,9 @@ export const redraw = (then?: () => void) => {
   else requestAnimationFrame(() => waiting && redrawNow())
 }
 
+/** No form leaves the page: what becomes of it is its handler's. */
+globalThis.addEventListener?.('submit', event => event.preventDefault(), true)
+
 /**
  * A letter meets the page that the key or click before it led to, however late that frame comes: the field that opened, or the
  * one that was just sent. Enter presses only what was there to be seen.

@@ -48,7 +48,6 @@ const dropZone = (thread: Thread) => {
 }
 
 const analyseAddress = async (thread: Thread, event: Event) => {
-  event.preventDefault()
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const text = field.value.trim()
   if (!text) return

@@ -11,10 +11,7 @@ import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
 
 /** What was written in a form of one text. */
-const written = (event: Event) => {
-  event.preventDefault()
-  return (event.currentTarget as Element).querySelector('textarea')!.value.trim()
-}
+const written = (event: Event) => (event.currentTarget as Element).querySelector('textarea')!.value.trim()
 
 const saveDirective = (thread: Thread, text: string) => {
   thread.directive = text

@@ -56,8 +56,7 @@ export const bugAbrir = async () => {
     img = null
     redraw()
   }
-  const submit = async (event: Event) => {
-    event.preventDefault()
+  const submit = async () => {
     if (isSending || chosen) return
     if (!msg.trim() && !img) return coopToast(t('Escreva uma mensagem ou anexe uma imagem.'))
     isSending = true

@@ -32,10 +32,7 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
   return html`<form
     class="api-editor"
     role="listitem"
-    @submit=${(event: Event) => {
-      event.preventDefault()
-      if (!form.busy) save()
-    }}
+    @submit=${() => form.busy || save()}
   >
     ${title ? html`<h4 class="cut">${title}</h4>` : ''}
     ${

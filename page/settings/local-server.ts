@@ -82,10 +82,7 @@ settingsTabs.add({
     </p>
     <form
       class="row local-address"
-      @submit=${(event: Event) => {
-        event.preventDefault()
-        save()
-      }}
+      @submit=${save}
     >
       <input
         class="field"

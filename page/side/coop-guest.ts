@@ -36,7 +36,6 @@ const signIn = async () => {
 }
 
 const enter = async (event: SubmitEvent) => {
-  event.preventDefault()
   const data = new FormData(event.currentTarget as HTMLFormElement)
   const name = String(data.get('name')).trim()
   const email = String(data.get('email')).trim().toLowerCase()

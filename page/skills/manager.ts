@@ -116,7 +116,6 @@ const list = () => {
 }
 
 const save = async (event: Event, skill: Skill | null) => {
-  event.preventDefault()
   const fields = Object.fromEntries(new FormData(event.currentTarget as HTMLFormElement)) as unknown as SkillText
   const text = {
     nome: fields.nome.trim(),
@@ -172,7 +171,6 @@ const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(
 const extraEditor = (id: string, from: string) => html`<form
   id="skillsEditor"
   @submit=${(event: Event) => {
-    event.preventDefault()
     saveExtra(id, String(new FormData(event.currentTarget as HTMLFormElement).get('extra')), from)
     show('list')
   }}

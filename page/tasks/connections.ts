@@ -70,7 +70,6 @@ const taskDisconnectApp = async () => {
 }
 
 const taskConnectApp = async (event: Event) => {
-  event.preventDefault()
   const mine = state.taskSettings
   const { app, status } = mine
   const say = (text: string, look: NonNullable<Shown['said']>['look'] = '') => {

@@ -70,7 +70,6 @@ export const hsAbrirPresets = () => {
   }
 
   const save = (event: SubmitEvent, { id }: HarnessPreset) => {
-    event.preventDefault()
     const data = new FormData(event.currentTarget as HTMLFormElement)
     const text = (name: string, longest: number) => `${data.get(name)}`.slice(0, longest)
     const tools = data.getAll('tool').map(String)

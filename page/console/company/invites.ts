@@ -28,8 +28,7 @@ const CHOICES: [Role, string][] = [
   ['member', 'Membro de empresa'],
 ]
 
-const adminCreateInvite = async (event: Event) => {
-  event.preventDefault()
+const adminCreateInvite = async () => {
   const draft = state.newInvite
   const code = draft.code.trim().toUpperCase()
   if (!code) return tell(t('Digite um código.'))

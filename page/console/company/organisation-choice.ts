@@ -19,7 +19,6 @@ export const pickOrganisation = (title: string, all: Organisation[], now: string
     body: () => html`<form
         id="pickOrganisation"
         @submit=${(event: Event) => {
-          event.preventDefault()
           answer((event.currentTarget as HTMLFormElement).querySelector('select')!.value)
         }}
       >

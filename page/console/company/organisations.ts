@@ -48,7 +48,6 @@ const switcher = () =>
   )
 
 const adminCreateOrg = async (event: Event) => {
-  event.preventDefault()
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const name = field.value.trim()
   if (!name) return tell(t('Digite o nome da empresa.'))

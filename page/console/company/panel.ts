@@ -53,7 +53,6 @@ export const panelView = ({ badge, title, note, head, body, foot, submit }: Part
   class="console-panel"
   tabindex="-1"
   @submit=${async (event: Event) => {
-    event.preventDefault()
     const form = event.currentTarget as HTMLFormElement
     form.ariaBusy = 'true'
     await submit?.()

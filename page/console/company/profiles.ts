@@ -87,10 +87,7 @@ const salvarPerfil = async (orgId: string, role: Role, draft: Draft) => {
 const profileForm = (orgId: string, all: Limits) => {
   const role = state.openProfile
   const draft = draftOf(orgId, all, role)
-  const save = (event: Event) => {
-    event.preventDefault()
-    void salvarPerfil(orgId, role, draft)
-  }
+  const save = () => void salvarPerfil(orgId, role, draft)
   const touch = () => {
     draft.said = undefined
     redraw()

@@ -58,8 +58,7 @@ const COLUMNS: [Role, string][] = [
 const defaults = (form: NonNullable<typeof roles.value>) => {
   const { roleFeatures, features } = form
   const switches = (role: Role) => (roleFeatures[role] ??= {}) as Record<string, boolean | undefined>
-  const submit = (event: Event) => {
-    event.preventDefault()
+  const submit = () => {
     void save(roles, async () => {
       for (const [role] of COLUMNS) {
         const all = features.map(({ id }) => [id, switches(role)[id] !== false])
@@ -97,8 +96,7 @@ const defaults = (form: NonNullable<typeof roles.value>) => {
 }
 
 const dailyLimit = (form: NonNullable<typeof limits.value>) => {
-  const submit = (event: Event) => {
-    event.preventDefault()
+  const submit = () => {
     void save(limits, async () => {
       const dailyMessages = Number.parseInt(form.typed, 10)
       if (!(dailyMessages >= 1)) throw new Error(t('Valor inválido.'))

@@ -113,10 +113,7 @@ export const mcpAdmFormHtml = (form: ServerForm) => {
   return html`<form
     class="server-form"
     novalidate
-    @submit=${(event: Event) => {
-      event.preventDefault()
-      void mcpAdmSalvar(form)
-    }}
+    @submit=${() => mcpAdmSalvar(form)}
   >
     <div class="seg">
       ${mode('campos', 'keyboard', t('Campos (avançado)'))} ${mode('json', 'clipboard-paste', t('Colar JSON (recomendado)'))}

@@ -20,7 +20,6 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
     redraw(() => document.getElementById('akbDocEdit')?.focus())
   }
   const save = async (event: Event) => {
-    event.preventDefault()
     const field = (event.currentTarget as Element).querySelector('textarea')!
     const md = field.value
     isSaving = true

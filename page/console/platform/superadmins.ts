@@ -10,7 +10,6 @@ import { attempt, change } from '../company/source'
 import { platformParts } from '../company/tabs'
 
 const promote = async (event: SubmitEvent) => {
-  event.preventDefault()
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const email = field.value.trim()
   if (!email) return tell(t('Digite o e-mail.'))

@@ -56,10 +56,7 @@ const profile = (form: InstructionsForm, nome: string, perfil: OrganisationProfi
   const { busy } = state.instructionsSaid
   return html`<form
     class="console-card system-form"
-    @submit=${(event: Event) => {
-      event.preventDefault()
-      void salvarPerfilEmpresa(form, perfil)
-    }}
+    @submit=${() => salvarPerfilEmpresa(form, perfil)}
   >
     <h3>Perfil da empresa</h3>
     <p class="muted">Serve para o assistente entender o contexto de vocês — e para você não escrever as instruções do zero.</p>
@@ -108,10 +105,7 @@ const profile = (form: InstructionsForm, nome: string, perfil: OrganisationProfi
 /** While a draft is on its way nothing is typed, since it takes the text's place. */
 const text = (form: InstructionsForm) => html`<form
   class="console-card system-form"
-  @submit=${(event: Event) => {
-    event.preventDefault()
-    void salvarAdminPrompt(form)
-  }}
+  @submit=${() => salvarAdminPrompt(form)}
 >
   <p class="muted">
     ${

@@ -22,7 +22,6 @@ const adminEditSearch = (record?: SearchProvider) => {
   let busy = false
   let refused = ''
   const save = async (event: Event) => {
-    event.preventDefault()
     if (busy) return
     const typed = new FormData(event.currentTarget as HTMLFormElement)
     const text = (name: string) => String(typed.get(name) ?? '').trim()

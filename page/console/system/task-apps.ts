@@ -76,7 +76,6 @@ export const openOrganisationApps = (
   }
 
   const save = (event: Event, app: TaskApp) => {
-    event.preventDefault()
     const account = typedCredentials(event.currentTarget as HTMLFormElement, app)
     if (!account) {
       shown.refused = t('Preencha todos os campos.')

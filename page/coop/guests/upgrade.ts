@@ -60,7 +60,6 @@ export const coopGuestOpenUpgrade = () => {
   }
 
   const coopGuestDoUpgrade = async (event: SubmitEvent) => {
-    event.preventDefault()
     const data = new FormData(event.currentTarget as HTMLFormElement)
     const [email, password, again] = ['email', 'password', 'again'].map(name => String(data.get(name)))
     if (!isValidEmail(email)) return say(t('E-mail inválido.'))

@@ -72,7 +72,6 @@ const save = async (plataforma: TeamChat, webhook: string) => {
 }
 
 const chatShareSalvar = async (event: SubmitEvent, { id }: App) => {
-  event.preventDefault()
   const form = event.currentTarget as HTMLFormElement
   if (await save(id, String(new FormData(form).get('webhook')).trim())) form.reset()
 }

@@ -31,7 +31,6 @@ export const inviteWays = newTable<Piece>()
 let close: (() => void) | undefined
 
 const join = async (event: SubmitEvent) => {
-  event.preventDefault()
   const code = new FormData(event.currentTarget as HTMLFormElement).get('code') as string
   if (!code.trim()) return tell(t('Digite o código da sala.'))
   close?.()

@@ -53,7 +53,6 @@ onThreadChange(() => turnTo('closed'))
 const LONGEST = 20_000
 
 const send = (event: SubmitEvent) => {
-  event.preventDefault()
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const text = field.value.trim()
   const { coopSession: session } = state

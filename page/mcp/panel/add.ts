@@ -50,7 +50,6 @@ const install = async (entries: RecipeEntry[], token: string) => {
 }
 
 const mcpSalvarAdd = async (event: Event) => {
-  event.preventDefault()
   const mine = state.mcpAdding!
   if (mine.isBusy) return
   const fields = new FormData(event.currentTarget as HTMLFormElement)
