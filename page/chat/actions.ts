@@ -20,7 +20,6 @@ accountState(() => ({ _restoreBannerDismissed: false }))
 
 const keep = (thread: Thread) => {
   void saveThread(thread)
-  redraw()
 }
 
 /** The way that browsers leave open to pages which came over plain http. */

@@ -1,7 +1,7 @@
 import { openQuestion, sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -59,7 +59,6 @@ export const downloadThreadHtml = async (id: number): Promise<boolean> => {
   if (!thread || !(await services.exporting?.vxExportarThread(thread))) return false
   thread.lastDownloaded = dateText()
   void saveThread(thread)
-  redraw()
   return true
 }
 
@@ -74,5 +73,4 @@ export const saveAsHtml = async () => {
   if (!(await downloadThreadHtml(thread.id))) return
   addLog(thread, 'export', 'Thread exportada em HTML')
   void saveThread(thread)
-  redraw()
 }

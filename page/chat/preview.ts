@@ -91,7 +91,6 @@ export const previewCode = (code: string, thread?: Thread) => {
   if (!thread || thread.previews.some(preview => preview.code === code)) return
   thread.previews.push({ code, timestamp: addLog(thread, 'preview', 'Preview visualizado').time })
   void saveThread(thread)
-  redraw()
 }
 
 export const reopenPreview = (thread: Thread, at: number) => {

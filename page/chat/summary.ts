@@ -1,6 +1,5 @@
 import { PROMPT, REPLY } from '../../common/asides'
 import { withoutMarkers } from '../content/markers'
-import { redraw } from '../kernel/markup'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
@@ -43,6 +42,5 @@ export const maybeGenerateResumo = async (
   // Meanwhile the reply may have been asked for again, or another device may have summed it up.
   if (!summary || message.content !== content || !needsSummary(message) || !thread.messages.includes(message)) return
   message.resumo = summary
-  redraw()
   await saveThread(thread)
 }

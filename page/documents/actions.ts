@@ -1,7 +1,6 @@
 import { copyText } from '../chat/actions'
 import { offerFile } from '../chat/code-actions'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
@@ -25,7 +24,6 @@ export const copyStoredFile = async (thread: Thread, file: ThreadAttachment) => 
   coopToast(t('Conteúdo copiado!'))
   file.analysisStatus = 'analyzed'
   void saveThread(thread)
-  redraw()
 }
 
 export const copyFileId = async ({ fid = '' }: ThreadAttachment, { currentTarget }: Event) => {

@@ -1,4 +1,3 @@
-import { redraw } from '../kernel/markup'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
@@ -20,7 +19,6 @@ export const addFiles = (thread: Thread, files: File[]): string[] => {
   const ids = files.map(file => addRecord(thread, file, { extracting: true, storageId: null }).fid)
   addLog(thread, 'file', 'Anexo(s): {nomes}', { nomes: files.map(({ name }) => name).join(', ') })
   void saveThread(thread)
-  redraw()
   let before: Promise<unknown> = Promise.resolve()
   for (const [place, file] of files.entries()) {
     const fid = ids[place]

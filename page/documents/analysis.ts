@@ -8,7 +8,7 @@ import { noVision, resolverAlvoVision } from '../chat/vision'
 import { now } from '../kernel/clock'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
@@ -148,7 +148,6 @@ export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
   followEnd(thread)
   logAction(thread, 'copiar', names)
   void saveThread(thread)
-  redraw()
 }
 
 /** Keeps files for later. */

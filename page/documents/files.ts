@@ -1,5 +1,4 @@
 import { FILE_TYPE_META, getFileCategory } from '../../common/extract/category'
-import { redraw } from '../kernel/markup'
 import { saveThread } from '../threads/store'
 import { dateText, type Thread, type ThreadAttachment } from '../threads/thread'
 
@@ -46,7 +45,6 @@ export const changeFile = (thread: Thread, fid: string, fields: Partial<ThreadAt
   if (!file) return false
   Object.assign(file, fields)
   void saveThread(thread)
-  redraw()
   return true
 }
 

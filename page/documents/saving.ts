@@ -1,7 +1,6 @@
 import { shortened } from '../../common/extract/document'
 import { vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
@@ -46,7 +45,6 @@ export const saveToFiles = async (thread: Thread, made: Blob): Promise<boolean> 
     },
   )
   addLog(thread, 'file', isText ? 'Arquivo gerado salvo: {nome}' : 'Imagem salva nos arquivos: {nome}', { nome: name })
-  redraw()
   await saveThread(thread)
   coopToast(t('"{nome}" salvo em Arquivos da Thread.', { nome: name }))
   return true

@@ -64,7 +64,7 @@ export const redrawNow = () => {
  */
 export const redraw = (then?: () => void) => {
   if (then) after.push(then)
-  if (waiting) return
+  if (waiting || !root) return
   waiting = true
   if (document.hidden) setTimeout(redrawNow, 30)
   else requestAnimationFrame(() => waiting && redrawNow())

@@ -53,5 +53,4 @@ export const linkProject = (id: string | null) => {
   if (!thread) return
   thread.projectId = id
   void saveThread(thread)
-  redraw()
 }

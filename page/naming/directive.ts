@@ -4,7 +4,7 @@ import { below } from '../chat/prompt'
 import { now } from '../kernel/clock'
 import { openDialog } from '../kernel/dialog'
 import { fmtDateTime, t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
@@ -27,7 +27,6 @@ const saveSummary = (thread: Thread, texto: string, before?: ThreadSummary) => {
   thread.autoResumo = { ...known, texto, em: now(), manual: true }
   void saveThread(thread)
   coopToast(t('Resumo da thread salvo.'))
-  redraw()
 }
 
 /** Lets the person rewrite what the model remembers of a thread. */

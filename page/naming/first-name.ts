@@ -3,7 +3,6 @@ import { askAside } from '../chat/client'
 import { fixRequest } from '../chat/request'
 import { heardIn, transcript } from '../chat/transcript'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { saveThread } from '../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../threads/thread'
@@ -45,7 +44,6 @@ export const maybeUpdateThreadDescription = async (thread: Thread) => {
       )
     }
     void saveThread(thread)
-    redraw()
   } catch (error) {
     console.warn('[thread-meta] batismo automatico falhou:', (error as Error).message)
   } finally {

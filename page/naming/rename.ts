@@ -8,7 +8,6 @@ import { heardIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { same } from '../threads/changes'
 import { addLog } from '../threads/log'
@@ -39,7 +38,6 @@ undoers.add({
     Object.assign(thread, message.renamed)
     message.renamed = now
     void saveThread(thread)
-    redraw()
   },
 })
 

@@ -4,7 +4,6 @@ import { askOfLess } from '../chat/history'
 import { fixRequest, type ModelRequest } from '../chat/request'
 import { heardIn, memoryIn, transcript } from '../chat/transcript'
 import { now } from '../kernel/clock'
-import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { same } from '../threads/changes'
 import { saveThread } from '../threads/store'
@@ -80,7 +79,6 @@ const goOn = async (thread: Thread, request: ModelRequest, longest: number) => {
   const next = { texto, ate: to, ultima: said[to - 1].mid, em: now(), ...(written && { written }) }
   thread[memory] = withEarlier(next, before && !before.manual ? [stateOf(before), ...(before.earlier ?? [])] : [])
   void saveThread(thread)
-  redraw()
   return true
 }
 

@@ -3,7 +3,6 @@ import { ask } from '../account/ask'
 import { newErrands } from '../account/errands'
 import { edition } from '../account/settings'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { allRead } from '../threads/load'
 import { saveThread } from '../threads/store'
@@ -61,12 +60,10 @@ export const publicThreadPublish = async (thread: Thread) => {
   thread.publicToken = token
   thread.publicAt = dateText()
   void saveThread(thread)
-  redraw()
 }
 
 export const publicThreadUnpublish = async (thread: Thread) => {
   await ask(unpublishThread, { token: thread.publicToken! })
   forgetLink(thread)
   void saveThread(thread)
-  redraw()
 }

@@ -2,7 +2,6 @@ import { sendWords } from '../chat/send'
 import type { Answered } from '../chat/turn'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
@@ -52,5 +51,4 @@ export const noteRun = ({ request: { thread }, message }: Answered) => {
   planned.estrutura = { ...planOf(planned), executado: runs!.executado }
   services.coop?.planChanged(planned, true)
   void saveThread(thread!)
-  redraw()
 }

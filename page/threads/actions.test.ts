@@ -11,7 +11,6 @@ let older: Thread
 let newer: Thread
 
 beforeEach(() => {
-  globalThis.document ??= { hidden: true } as Document
   const branchOf = { code: 'ORIGEM', title: '' }
   origin = wholeThread({ id: 1, title: 'Origem', code: 'ORIGEM', privateBranch: { code: 'NOVO01', criadoEm: 1 } })
   older = wholeThread({ id: 2, code: 'VELHO1', branchOf })

@@ -36,7 +36,6 @@ const change = async (id: number, edit: (thread: Thread) => void): Promise<Threa
   edit(thread)
   void saveThread(thread)
   actions.tell(thread)
-  redraw()
   return thread
 }
 

@@ -3,9 +3,6 @@ import { state } from '../kernel/state'
 import { getImageRatioSize, restoreThreadMode, setImageRatio, setImageResolution } from './modes'
 import { wholeThread } from './thread'
 
-// What changes asks for a drawing, and a hidden page waits with it.
-globalThis.document ??= { hidden: true } as Document
-
 beforeEach(() => {
   state.threads = [wholeThread({ id: 1, imageRatio: '16:9', imageRes: '1920*1080' })]
   state.activeThreadId = 1

@@ -1,4 +1,3 @@
-import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import type { ChatMessage } from './message'
 import { saveThread } from './store'
@@ -16,6 +15,5 @@ export const sayIn = (thread: Thread, message: ChatMessage, room?: string | null
   }
   services.coop?.coopSay(thread, message)
   void saveThread(thread)
-  redraw()
   return message
 }

@@ -269,14 +269,15 @@ const storeAndSend = async (thread: Thread) => {
 }
 
 /**
- * Follows every change of a thread: stamps its clock, writes it to the device and lets the sync take it up. The answer
- * says whether it is stored here.
+ * Follows every change of a thread: shows it, stamps its clock, writes it to the device and lets the sync take it up. The
+ * answer says whether it is stored here.
  */
 export const saveThread = (thread: Thread): Promise<boolean> => {
   // Later than what was seen, even on a device whose clock is slow.
   thread.updatedTs = Math.max(now(), thread.updatedTs + 1)
   thread.unsent ??= {}
   services.coop?.tellTitle(thread)
+  redraw()
   return storeAndSend(thread)
 }
 

@@ -76,7 +76,6 @@ export const clearThreadFolder = (thread: Thread) => {
   unlinkHere(thread)
   addLog(thread, 'file', 'Pasta desvinculada')
   void saveThread(thread)
-  redraw()
 }
 
 /** Makes a folder in the linked one, by the name that the person gives it. */

@@ -2,7 +2,6 @@ import type { DataSnapshot } from 'firebase/database'
 import { listsOf } from '../../chat/shown'
 import { announce } from '../../kernel/announce'
 import { t } from '../../kernel/language'
-import { redraw } from '../../kernel/markup'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import { clockOf } from '../../threads/changes'
@@ -54,14 +53,9 @@ const inOrder = (thread: Thread) => {
   return true
 }
 
-const keep = (thread: Thread) => {
-  void saveThread(thread)
-  redraw()
-}
-
 /** The same, and saves the thread if that changed it. */
 export const bringInOrder = (thread: Thread) => {
-  if (inOrder(thread)) keep(thread)
+  if (inOrder(thread)) void saveThread(thread)
 }
 
 type Arrived = [place: Place, sent: RoomMessage]
@@ -110,7 +104,7 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
     if (message.role === 'ai') answer = message
   }
   if (answer && isNews && listsOf(thread).length) announce(failureOf(answer) || t('A resposta está pronta.'))
-  if (inOrder(thread) || changed) keep(thread)
+  if (inOrder(thread) || changed) void saveThread(thread)
   // The room's title is its host's, who may only read.
   if (answer && isNews && coopIsHost()) void services.naming?.maybeUpdateThreadDescription(thread)
 }

@@ -30,7 +30,6 @@ test.each<[string, Partial<Thread>, string]>([
 })
 
 test('whoever deletes the thread of a session is not told that it was saved', () => {
-  globalThis.document ??= { hidden: true } as Document
   const thread = wholeThread({ id: 1 })
   const end = (threads: Thread[]) => {
     vi.mocked(coopToast).mockClear()

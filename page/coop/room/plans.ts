@@ -97,7 +97,6 @@ const follow = ({ thread, room }: CoopSession, now: Record<string, unknown>) => 
   }
   if (!changed) return
   void saveThread(thread)
-  redraw()
 }
 
 /** The single values of a record, by their paths. */

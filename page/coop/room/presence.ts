@@ -5,7 +5,7 @@ import { conversationHead } from '../../chat/screen'
 import { frame, isMobileLayout } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
@@ -100,7 +100,6 @@ frame.side.add({
 const dismissReenter = (thread: Thread) => {
   thread.coopBannerHidden = true
   void saveThread(thread)
-  redraw()
 }
 
 /** A thread that had a session offers the way back into it. */

@@ -15,7 +15,6 @@ import { leftOut, mcpAgentDisponivel } from './tools'
 export const setAgent = (thread: Thread, on: boolean) => {
   thread.mcpAgentOn = on
   void saveThread(thread)
-  redraw()
 }
 
 const mcpAgentAlternar = () => {

@@ -8,7 +8,6 @@ vi.mock('../../account/ask')
 vi.mock('./kept', () => ({ keeperOf: () => ({ keep: async () => null }) }))
 
 test('what comes for somebody who has signed out is not given to the next account', async () => {
-  globalThis.document ??= { hidden: true } as Document
   let answer = (_: { servers: [] }) => {}
   vi.mocked(ask).mockReturnValue(new Promise(done => (answer = done as never)))
   const shell = { list: async () => [], syncOrg: vi.fn(), onEvent() {} }
