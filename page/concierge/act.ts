@@ -56,14 +56,19 @@ export const settleKind = (thread: Thread): Result | undefined => {
   return { ok: false, resultado: exigirEscolhaDeTipo(thread) }
 }
 
+/** Nothing is done, and the person reads why, as the model does. */
+export const notDone = (resultado: string): Result => {
+  coopToast(resultado)
+  return { ok: false, resultado }
+}
+
 /** For an action in the thread that the request is about, whatever the person looks at by then. */
 export const inThread =
   (run: (thread: Thread, args: string[], at: At) => Outcome): Run =>
   (args, at) => {
     const { thread } = at.aim
     if (!thread || !state.threads.includes(thread)) {
-      coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
-      return { ok: false, resultado: t('Abra ou crie uma thread antes de usar esta ação.') }
+      return notDone(t('Abra ou crie uma thread antes de usar esta ação.'))
     }
     return run(thread, args, at)
   }
@@ -78,7 +83,4 @@ export const bring = (thread: Thread) => continueThread(thread.id)
 
 export const acharThread = async (id = ''): Promise<Thread | undefined> => (id ? bringThread(Number(id)) : undefined)
 
-export const unknownThread = (): Result => {
-  coopToast(t('Não encontrei essa thread.'))
-  return { ok: false, resultado: t('Não encontrei essa thread.') }
-}
+export const unknownThread = () => notDone(t('Não encontrei essa thread.'))

@@ -7,7 +7,6 @@ import { openJoinCoopModal, openShareModal } from '../coop/room/dialog'
 import { removeFolder } from '../home/folders'
 import { setFilter } from '../home/grid-filter'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { openKnowledgeModal } from '../knowledge/dialog'
 import { projectById } from '../knowledge/projects'
@@ -24,7 +23,7 @@ import { isHeard } from '../threads/kind'
 import { setTracker } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
 import type { Thread } from '../threads/thread'
-import { acharThread, bring, inThread, type Result, type Run, settleKind, unknownThread } from './act'
+import { acharThread, bring, inThread, notDone, type Result, type Run, settleKind, unknownThread } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
 import { isSaid, withoutTag } from './said'
@@ -173,8 +172,7 @@ const removerTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
   if (!thread) return unknownThread()
   const others = withoutTag(thread.tags, tag)
   if (others.length === thread.tags.length) {
-    coopToast(t('Essa tag não está na thread.'))
-    return { ok: false, resultado: t('Essa tag não está na thread.') }
+    return notDone(t('Essa tag não está na thread.'))
   }
   return changeTags(thread, others)
 }
@@ -187,8 +185,7 @@ const moverThread: Run = async ([id, place]): Promise<Result | boolean> => {
     await assignThreadToFolder(thread.id, folder.id)
     return { ok: true, undo: () => assignThreadToFolder(thread.id, before) }
   }
-  coopToast(t('Não encontrei a thread ou o projeto.'))
-  return { ok: false, resultado: t('Não encontrei a thread ou o projeto.') }
+  return notDone(t('Não encontrei a thread ou o projeto.'))
 }
 
 /** Everything that the concierge can do. Nothing else is ever run. */
@@ -208,8 +205,7 @@ export const ACOES: Record<ActionId, Action> = {
     rotulo: 'Iniciar sessão Co-op nesta thread',
     run(args, at) {
       if (!at.aim.thread) {
-        coopToast(t('Abra ou crie uma thread para iniciar o Co-op.'))
-        return { ok: false, resultado: t('Abra ou crie uma thread para iniciar o Co-op.') }
+        return notDone(t('Abra ou crie uma thread para iniciar o Co-op.'))
       }
       return inThread(thread => {
         bring(thread)
@@ -247,8 +243,7 @@ export const ACOES: Record<ActionId, Action> = {
         void openAdminConsole()
         return true
       }
-      coopToast(t('Sua conta não tem acesso ao Admin.'))
-      return { ok: false, resultado: t('Sua conta não tem acesso ao Admin.') }
+      return notDone(t('Sua conta não tem acesso ao Admin.'))
     },
   },
   'ver-threads': {
