@@ -2,7 +2,6 @@ import { newErrands } from '../account/errands'
 import { now } from '../kernel/clock'
 import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { isTakenBack } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { changeDraft, draftOf } from '../threads/drafts'
@@ -34,7 +33,6 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   if (file.fid) thread.removed = { ...thread.removed, [file.fid]: now() }
   addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
   void saveThread(thread)
-  redraw()
   const offer = async () => {
     if (!(await isTakenBack(t('"{nome}" foi removido.', { nome: file.name })))) return
     // Under the old id it is gone for good.
@@ -43,7 +41,6 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
     const { files } = draftOf(thread.id)
     changeDraft(thread.id, { files: files?.map(one => (one === file.fid ? fid : one)) })
     void saveThread(thread)
-    redraw()
     if (file.extracting) void readInTurn(thread, fid)
   }
   const settled = offer()
