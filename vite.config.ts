@@ -27,7 +27,7 @@ export default defineConfig({
     },
     outDir: resolve(import.meta.dirname, 'dist/page'),
     emptyOutDir: true,
-    // Those of the last two years; page/kernel/older.ts has what some of them lack.
+    // Those of the last two years; page/kernel/old-browsers.ts has what some of them lack.
     target: BROWSERS,
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },

@@ -107,7 +107,7 @@ export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done
   readers[job](withoutThoughts(answer))
 
 /** Has the model of a conversation do such a job. */
-export const goAlong = route(
+export const askAside = route(
   '/chat/aside',
   v.object({
     provider: v.string(),

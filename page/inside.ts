@@ -1,5 +1,5 @@
 import './kernel/all-icons'
-import './kernel/full'
+import './kernel/device-full'
 import './kernel/swipe'
 import './models'
 import './threads'

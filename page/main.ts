@@ -1,6 +1,6 @@
 import './kernel/look.css'
-import './kernel/older.css'
-import './kernel/older'
+import './kernel/old-browsers.css'
+import './kernel/old-browsers'
 import './kernel/wheel'
 import { startAppearance } from './kernel/appearance'
 import { page } from './kernel/frame'

@@ -1,5 +1,5 @@
 import type { GenericSchema, InferInput } from 'valibot'
-import { type Aside, type Done, doneIn, goAlong, questionOf } from '../../common/asides'
+import { type Aside, askAside as asideRoute, type Done, doneIn, questionOf } from '../../common/asides'
 import { chat } from '../../common/chat'
 import { complaintIn, wordsOf } from '../../common/complaint'
 import type { Completion } from '../../common/completions'
@@ -254,7 +254,7 @@ export const askAside = async <Job extends Aside['job']>(
   const { provider, model, temperature, effort } = asPrompts(request)
   const body = { provider, model: model || undefined, temperature, effort, language, today: dayHere(), aside }
   const end = AbortSignal.any([signal, session.signal])
-  const ask = async () => (await askCloud(goAlong, body, request, end)).json()
+  const ask = async () => (await askCloud(asideRoute, body, request, end)).json()
   const { done } = await givingWay(end, () => onceMore(request, end, ask))
   return done
 }

@@ -24,7 +24,7 @@ const STALE = 'MODEL_CATALOG_STALE'
 type Body = Partial<Refused> & { error?: { message?: string } }
 
 /** What a refused request says to people, whoever refused it. */
-const refusalOf = (status: number, body: string): RequestError => {
+const refusalIn = (status: number, body: string): RequestError => {
   const read = parsed<Body>(body)
   if (status === 409 && read?.error === STALE) {
     return failure('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
@@ -73,7 +73,7 @@ const reloadCatalogue = (epoch: number) => {
 
 /** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
 export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
-  const error: RequestError = Object.assign(refusalOf(status, body), { status })
+  const error: RequestError = Object.assign(refusalIn(status, body), { status })
   if (status === 409 && parsed<Body>(body)?.error === STALE) {
     error.code = STALE
     if (epoch === state.featuresEpoch) await reloadCatalogue(epoch)

@@ -5,10 +5,10 @@ import { type Thread, wholeThread } from '../threads/thread'
 import {
   type ApiMessage,
   apiMessagesChatComDiretivas,
+  askWithLess,
   briefings,
   CHAT_HIST_ORCAMENTO,
   construirApiMessagesChat,
-  fitting,
 } from './history'
 import type { ModelRequest } from './request'
 
@@ -164,11 +164,11 @@ describe('analyses of documents', () => {
       return texts(history)
     })
     const request = { thread: one, provider: 'a', model: 'b' } as ModelRequest
-    expect(await fitting(request, construirApiMessagesChat(one), ask)).toEqual(
+    expect(await askWithLess(request, construirApiMessagesChat(one), ask)).toEqual(
       expect.arrayContaining(['Qual é o contrato 44?', 'O da Alvorada.', asked.content]),
     )
     const long = thread([{ content: 'y'.repeat(3000) }, exchange[1], asked])
-    const left = await fitting({ ...request, thread: long }, construirApiMessagesChat(long), ask)
+    const left = await askWithLess({ ...request, thread: long }, construirApiMessagesChat(long), ask)
     expect(left.at(-1)).toBe(asked.content)
   })
 })

@@ -115,7 +115,7 @@ const refused = new WeakMap<Thread, { model: string; length: number }>()
  * Asks with less and less of a conversation until it fits into the model, whose room nobody knows before: without its oldest
  * turns it still goes on. Each try may search the web anew, so the next prompt begins with what went in.
  */
-export const fitting = async <Answer>(
+export const askWithLess = async <Answer>(
   { thread, provider, model }: ModelRequest,
   history: ApiMessage[],
   ask: (history: ApiMessage[]) => Promise<Answer>,

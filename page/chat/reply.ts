@@ -10,7 +10,7 @@ import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from
 import { activeThread, type Thread } from '../threads/thread'
 import { askAside, callLocalLLM, callLocalLLMStream } from './client'
 import { cutFailure, explained, ownWords, type RequestError } from './errors'
-import { type ApiMessage, apiMessagesChatComDiretivas, construirApiMessagesChat, fitting } from './history'
+import { type ApiMessage, apiMessagesChatComDiretivas, askWithLess, construirApiMessagesChat } from './history'
 import { updateStreamingBubble, updateTrackerLive } from './live'
 import { progressLine } from './progress'
 import type { Prompt } from './prompt'
@@ -59,7 +59,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
       turn.grew()
     },
   }
-  const { text, sources, knowledge, cut } = await fitting(request, history, shorter =>
+  const { text, sources, knowledge, cut } = await askWithLess(request, history, shorter =>
     callLocalLLMStream(shorter, request, listening),
   )
     .catch(tellFailure)
@@ -71,7 +71,7 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   if (sources) arrived.sources = sources
   if (knowledge) arrived.knowledge = knowledge
   if (isEmpty && turn.stands()) {
-    const whole = await fitting(request, history, shorter => callLocalLLM(shorter, request, signal)).catch(
+    const whole = await askWithLess(request, history, shorter => callLocalLLM(shorter, request, signal)).catch(
       tellFailureAgain,
     )
     arrived.content = head + whole

@@ -1,7 +1,7 @@
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { EDITABLE } from '../kernel/older'
+import { EDITABLE } from '../kernel/old-browsers'
 import { accountState, state } from '../kernel/state'
 import { tagThread } from '../threads/actions'
 import type { Listed } from '../threads/cards'

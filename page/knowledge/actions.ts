@@ -11,7 +11,7 @@ import { type Base, loadBase, ownBase, staysHere } from './bases'
 import { forgetCards } from './card'
 import { askKnowledgeDest } from './destination'
 import { knowledgeDelete } from './device-graph'
-import { pageName, refusalOf } from './files'
+import { pageName, whyNotTaken } from './files'
 import type { Place, Source } from './source'
 import { withVersions } from './versions'
 
@@ -34,7 +34,7 @@ const askPlace = async (thread: Thread, sources: Source[]): Promise<{ place: Pla
  * those that are for the chat; null when they left without a choice.
  */
 export const takeDocuments = async (thread: Thread, ids: string[], files: File[]) => {
-  const documents = files.flatMap((file, at) => (refusalOf(file) ? [] : { name: file.name, file, fid: ids[at] }))
+  const documents = files.flatMap((file, at) => (whyNotTaken(file) ? [] : { name: file.name, file, fid: ids[at] }))
   if (!documents.length) return ids
   const answer = await askPlace(thread, documents)
   if (!answer) return null
@@ -47,7 +47,7 @@ export const takeDocuments = async (thread: Thread, ids: string[], files: File[]
 /** Has documents analysed, one after the other, for the base that the person chooses. */
 export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
   for (const file of files) {
-    const refusal = refusalOf(file)
+    const refusal = whyNotTaken(file)
     if (refusal) return tell(files.length > 1 ? `${refusal}\n\n${file.name}` : refusal)
   }
   if (!files.length) return

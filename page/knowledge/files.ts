@@ -6,7 +6,7 @@ const TYPES = ['md', 'txt', 'pdf', 'docx', 'html', 'htm', 'xml', 'xlsx', 'xlsm']
 export const ACCEPTED = TYPES.map(type => `.${type}`).join()
 
 /** Why a base doesn't take a file of at most so many MB; empty when it does. */
-export const refusalOf = ({ name, size }: { name: string; size: number }, most = 5) => {
+export const whyNotTaken = ({ name, size }: { name: string; size: number }, most = 5) => {
   if (!TYPES.includes(name.slice(name.lastIndexOf('.') + 1).toLowerCase()))
     return t('Formato não suportado. Use: .md, .txt, .pdf, .docx ou .html')
   return size > most * 1024 ** 2 ? t('Arquivo muito grande (máximo {n}MB).', { n: most }) : ''

@@ -1,8 +1,8 @@
 import './documents.css'
 import type { KnowledgeDocument } from '../../common/knowledge'
 import { icon } from '../kernel/icon'
+import { longList } from '../kernel/long-lists'
 import { html } from '../kernel/markup'
-import { longList } from '../kernel/near'
 import { dateText } from '../threads/thread'
 import { sizeText } from './files'
 

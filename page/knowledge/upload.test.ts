@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { fixRequest } from '../chat/request'
 import { state } from '../kernel/state'
-import { pageName, refusalOf, sizeText } from './files'
+import { pageName, sizeText, whyNotTaken } from './files'
 import { mapOf } from './map'
 import { upload } from './upload'
 
@@ -74,7 +74,7 @@ test('a document waits while other windows and devices have all the places that 
 
 test('what a base takes, and what its documents are called', () => {
   const largest = 5 * 1024 * 1024
-  const refused = (name: string, size = 1) => refusalOf({ name, size }).split(/[ .]/)[0]
+  const refused = (name: string, size = 1) => whyNotTaken({ name, size }).split(/[ .]/)[0]
   expect([refused('RELATORIO.PDF'), refused('notas'), refused('a.png')]).toEqual(['', 'Formato', 'Formato'])
   expect([refused('a.md', largest), refused('a.md', largest + 1)]).toEqual(['', 'Arquivo'])
   expect([0, 1023, 1024, 1_048_064, 1_048_576].map(sizeText)).toEqual(['', '1023 B', '1 KB', '1024 KB', '1,0 MB'])

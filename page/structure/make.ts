@@ -1,5 +1,5 @@
 import { callLocalLLM } from '../chat/client'
-import { type ApiMessage, construirApiMessagesChat, fitting } from '../chat/history'
+import { type ApiMessage, askWithLess, construirApiMessagesChat } from '../chat/history'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { type Turn, takeTurn } from '../chat/turn'
@@ -35,7 +35,7 @@ const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[]
     ...construirApiMessagesChat(thread, messages),
     ...told.map(text => ({ role: 'system' as const, content: text! })),
   ]
-  const answer = await fitting(request, question, shorter => {
+  const answer = await askWithLess(request, question, shorter => {
     question = shorter
     return callLocalLLM(question, request, signal)
   })

@@ -180,7 +180,7 @@ services.sync = {
   fateOf(syncId) {
     if (!session?.begun || !session.online || session.fetching || session.deleting.has(syncId)) return 'open'
     const version = session.versions.get(syncId) ?? 0
-    if (version <= 0 || version === session.useless.get(syncId)) return 'gone'
+    if (version <= 0 || version === session.ignoredVersions.get(syncId)) return 'gone'
     return threadsByName().has(syncId) ? 'back' : 'open'
   },
   removeFolderFromSync(id) {

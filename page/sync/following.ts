@@ -9,22 +9,24 @@ import { listen, notStored, type Session, tryLater } from './session'
 const PAGE = 30
 
 /** The threads that the cloud has in another version than this device, those first that changed last. */
-const missing = ({ versions, useless, deleting, writing }: Session) => {
+const missing = ({ versions, ignoredVersions, deleting, writing }: Session) => {
   const known = threadsByName()
   const isHere = (version: number, thread?: Thread) => !!thread && (isApart(thread) || thread.sentTs === version)
   return [...versions]
-    .filter(([name, version]) => version > 0 && useless.get(name) !== version && !isHere(version, known.get(name)))
+    .filter(
+      ([name, version]) => version > 0 && ignoredVersions.get(name) !== version && !isHere(version, known.get(name)),
+    )
     .filter(([name]) => !deleting.has(name) && !writing.has(name))
     .sort(([, a], [, b]) => b - a)
 }
 
 /** Brings these threads as the cloud has them now. */
 const bring = async (session: Session, names: string[], again = false) => {
-  const { live, at, versions, useless } = session
+  const { live, at, versions, ignoredVersions } = session
   const trees = await Promise.all(names.map(async name => (await live.get(at(`threads/${name}`))).val()))
   const found = names.map((name, place): [string, unknown] => [name, trees[place]]).filter(([, tree]) => tree)
   // What went without an end of its version is not looked for again.
-  for (const [place, name] of names.entries()) if (!trees[place]) useless.set(name, versions.get(name)!)
+  for (const [place, name] of names.entries()) if (!trees[place]) ignoredVersions.set(name, versions.get(name)!)
   if (!(await takeThreads(session, found, again))) throw notStored()
 }
 

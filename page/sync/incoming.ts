@@ -66,7 +66,7 @@ export const takeThreads = async (
     if (session.buried.has(syncId) || session.deleting.has(syncId)) continue
     const thread = known.get(syncId)
     if (!record || (!thread && (record.updatedTs <= session.wiped || isVirginThread(record)))) {
-      session.useless.set(syncId, session.versions.get(syncId)!)
+      session.ignoredVersions.set(syncId, session.versions.get(syncId)!)
     } else if (!thread) {
       record.id = firstNumber(record)
       while (threadById(record.id)) record.id++

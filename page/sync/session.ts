@@ -41,7 +41,7 @@ export interface Session {
   /** Threads may be here whose versions the cloud has no more, which it is to get again. */
   isThinned: boolean
   /** Versions that nobody takes up, such as those of threads that were never used. */
-  useless: Map<string, number>
+  ignoredVersions: Map<string, number>
   /** Threads on their way up: what is heard of their versions is this device's own guess. */
   writing: Set<string>
   /** Something has come to the cloud since the last look. */
@@ -80,7 +80,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     wiped: 0,
     versions: new Map(),
     isThinned: true,
-    useless: new Map(),
+    ignoredVersions: new Map(),
     writing: new Set(),
     buried: new Map(),
     folders: { present: new Map(), buried: new Map() },

@@ -94,7 +94,7 @@ export const forgetDraft = (place: Place) => hasDraft(place) && write(place, '',
 /** The text of what is open in this window, as it last read or kept it. */
 let known = { key: '', text: '' }
 
-export const isTaken = (place: Place) => known.key === keyOf(place)
+export const isShownHere = (place: Place) => known.key === keyOf(place)
 
 /** The text of the place that is being opened. */
 export const takeDraft = (place: Place) => {
@@ -102,7 +102,7 @@ export const takeDraft = (place: Place) => {
   return known.text
 }
 
-const isTyped = (place: Place, text: string) => text !== (isTaken(place) ? known.text : '')
+const isTyped = (place: Place, text: string) => text !== (isShownHere(place) ? known.text : '')
 
 /** Keeps what stands in the prompt box, unless nobody typed here: another window may have kept a later draft. */
 export const keepTyped = (place: Place, text: string) => {

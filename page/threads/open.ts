@@ -5,7 +5,7 @@ import { coopToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider } from '../models/providers'
-import { changeDraft, draftOf, forgetDraft, hasDraft, isTaken, keepTyped, takeDraft } from './drafts'
+import { changeDraft, draftOf, forgetDraft, hasDraft, isShownHere, keepTyped, takeDraft } from './drafts'
 import { folderById, folderDisplayName } from './folder'
 import { applyThreadKind, nowPrivate } from './kind'
 import { bringThread } from './load'
@@ -150,7 +150,7 @@ export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
 
 /** Shows on the start screen what was written there before the page closed. */
 export const resumeOpenChat = async () => {
-  if (isTaken(null)) return
+  if (isShownHere(null)) return
   const user = state.currentUser
   const { begun } = draftOf(null)
   const thread = begun && hasDraft(begun) ? await bringThread(begun) : undefined

@@ -85,7 +85,7 @@ export const readRecord = (key: string, value?: string, more?: string) => {
   const { copy, ...fields } = found
   const record = wholeThread(fields as Thread)
   const steps = more && parsed<Steps>(stepsKey(key), more)
-  if (!steps || steps.base !== copy) return { copy, record }
+  if (!steps || steps.base !== copy) return { revision: copy, record }
   takeSteps(record, steps)
-  return { copy: steps.copy, record }
+  return { revision: steps.copy, record }
 }

@@ -27,7 +27,7 @@ import { isVirginThread } from './virgin'
 interface Home {
   key: string
   /** Names the state there that this window knows. Another name means that another window has written since. */
-  copy?: string
+  revision?: string
   /** The thread without its messages in that state, as JSON: whatever differs was changed in this window. */
   known?: string
   /** Until its first write, another window may have given the same number to another thread. */
@@ -54,10 +54,10 @@ export const onNewsOf = news.on
 
 const withoutMessages = (thread: Thread) => JSON.stringify({ ...thread, messages: undefined })
 
-const newCopy = () => Math.random().toString(36).slice(2)
+const newRevision = () => Math.random().toString(36).slice(2)
 
 /** Whether another window has given the number of this new thread to another one. */
-const isTaken = (thread: Thread, stored: Thread) =>
+const hasOthersNumber = (thread: Thread, stored: Thread) =>
   !!homes.get(thread)?.isNew && (!thread.syncId || stored.syncId !== thread.syncId)
 
 const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
@@ -79,9 +79,9 @@ export const unwrittenThreads = () =>
 export const willSave = (thread: Thread) => void changed.set(thread, 'whole')
 
 /** Takes up what another window stored since this one last knew the record. Answers whether there was something. */
-const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof readRecord>>): boolean => {
+const catchUp = (thread: Thread, { revision, record }: NonNullable<ReturnType<typeof readRecord>>): boolean => {
   const home = homes.get(thread)
-  if (!home || home.copy === copy) return false
+  if (!home || home.revision === revision) return false
   // It is there again, or still is.
   leaving.delete(thread)
   const { unsent, updatedTs } = record
@@ -94,7 +94,7 @@ const catchUp = (thread: Thread, { copy, record }: NonNullable<ReturnType<typeof
     // The other window's marks include those that this one has stored.
     becomeThread(thread, { ...joined, unsent, updatedTs })
   } else becomeThread(thread, record)
-  home.copy = copy
+  home.revision = revision
   home.known = withoutMessages(record)
   return true
 }
@@ -105,7 +105,7 @@ const renumber = (thread: Thread, { key }: Home) => {
   thread.id = newId()
   if (state.activeThreadId === id) state.activeThreadId = thread.id
   homes.set(thread, { key: key.replace(/\d+$/, String(thread.id)), isNew: true })
-  void follow({ keys: [key] })
+  void takeNews({ keys: [key] })
 }
 
 /**
@@ -124,7 +124,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
     // It was deleted while this waited.
     if (!home) return []
     const stored = readRecord(key, ...before)
-    if (home.key === key && stored && isTaken(thread, stored.record)) renumber(thread, home)
+    if (home.key === key && stored && hasOthersNumber(thread, stored.record)) renumber(thread, home)
     // Whoever was about to write it under its old number does so under the new one.
     if (homes.get(thread)!.key !== key) {
       moved.push(thread)
@@ -136,7 +136,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       if (catchUp(thread, stored)) renewed.add(thread)
       noteChanges(thread, stored.record)
       if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
-    } else if (home.copy && !isUnread) {
+    } else if (home.revision && !isUnread) {
       // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that
       // only waits for the end of its answer does not, nor one of which only the sync has something to note.
       if (!thread.unsent || !changed.has(thread) || leaving.has(thread)) return []
@@ -146,16 +146,16 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
       delete thread.sentTs
     }
     if (takeIn?.(thread)) renewed.add(thread)
-    const { copy, known } = home
+    const { revision, known } = home
     const isChanged = changed.delete(thread)
     undo.push(() => {
-      Object.assign(home, { copy, known, isNew: !stored && !copy })
+      Object.assign(home, { revision, known, isNew: !stored && !revision })
       if (isChanged) willSave(thread)
     })
-    home.copy = newCopy()
+    home.revision = newRevision()
     home.known = withoutMessages(thread)
-    const whole = { ...thread, messages: thread.messages.map(storedForm), copy: home.copy }
-    return [JSON.stringify(whole), isAnswered(thread) ? JSON.stringify(firstSteps(thread, home.copy)) : null]
+    const whole = { ...thread, messages: thread.messages.map(storedForm), copy: home.revision }
+    return [JSON.stringify(whole), isAnswered(thread) ? JSON.stringify(firstSteps(thread, home.revision)) : null]
   }
   const stored = await writeWhole(keys, (before, at, isUnread) => record(kept[at], keys[at], before, isUnread))
   if (!stored) {
@@ -165,7 +165,7 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
   for (const thread of renewed) news.tell(thread, false)
   // A reply that began before a logout writes into a record of its own: the one that is shown now hears of it here.
   const old = kept.filter(thread => threadById(thread.id) !== thread)
-  if (old.length) void follow({ keys: old.flatMap(thread => homes.get(thread)?.key ?? []) })
+  if (old.length) void takeNews({ keys: old.flatMap(thread => homes.get(thread)?.key ?? []) })
   return (await storeThreads(moved, takeIn)) && stored
 }
 
@@ -203,22 +203,22 @@ const storeSteps = async (thread: Thread): Promise<boolean> => {
   // Where an answer began before a logout, another record is shown by now, and hears of the whole.
   if (!home || changed.get(thread) === 'whole' || threadById(thread.id) !== thread) return false
   const key = stepsKey(home.key)
-  let { copy } = home
+  let { revision } = home
   let isDone = false
   const step = (before?: string) => {
-    copy = home.copy
+    revision = home.revision
     const messages = changed.get(thread)
     const steps = before && parsed<Steps>(key, before)
     // Whatever wrote the thread meanwhile wrote this too.
     isDone = !messages
-    if (!messages || messages === 'whole' || !steps || steps.copy !== home.copy) return undefined
+    if (!messages || messages === 'whole' || !steps || steps.copy !== home.revision) return undefined
     isDone = true
     changed.delete(thread)
-    home.copy = newCopy()
-    return JSON.stringify(furtherSteps(steps, thread, messages, home.copy))
+    home.revision = newRevision()
+    return JSON.stringify(furtherSteps(steps, thread, messages, home.revision))
   }
   if (await write([key], ([before]) => [step(before)], [home.key])) return isDone
-  home.copy = copy
+  home.revision = revision
   willSave(thread)
   return false
 }
@@ -315,7 +315,7 @@ export const dropThreads = async (threads: Thread[]) => {
       return found && saysMore(found.record, some[at].thread) ? [] : [null, null]
     })
     for (const key of keys) dropping.delete(key)
-    await follow({ keys })
+    await takeNews({ keys })
   }
   await noted
   void clearUp()
@@ -332,18 +332,18 @@ export const adopt = (key: string, value: string, steps?: string): Thread | unde
   if (!stored) return
   // A thread that this window already holds stays the same object: a reply may be writing into it.
   const thread = threadById(stored.record.id) ?? stored.record
-  if (!homes.has(thread)) homes.set(thread, { key, copy: stored.copy, known: withoutMessages(thread) })
+  if (!homes.has(thread)) homes.set(thread, { key, revision: stored.revision, known: withoutMessages(thread) })
   return thread
 }
 
 /** Takes up what other windows stored while this one was reading. */
 export const followMissed = () => {
-  void follow({ keys: [...missed] })
+  void takeNews({ keys: [...missed] })
   missed.clear()
 }
 
 /** Another window changed something: take it over. */
-const follow = async ({ keys }: { keys: string[] }) => {
+const takeNews = async ({ keys }: { keys: string[] }) => {
   const prefix = `${storageKey('pendrel-threads')}/`
   for (const key of keys) {
     if (!ready()) {
@@ -365,11 +365,11 @@ const follow = async ({ keys }: { keys: string[] }) => {
     const thread = threadById(Number(key.slice(prefix.length)))
     const found = readRecord(key, value, steps)
     // What this window is about to write takes up the other's by itself, or gives way to it.
-    if (thread && (changed.has(thread) || (found && isTaken(thread, found.record)))) continue
+    if (thread && (changed.has(thread) || (found && hasOthersNumber(thread, found.record)))) continue
     if (found && thread) {
       if (catchUp(thread, found)) news.tell(thread, false)
     } else if (found && !isVirginThread(found.record)) {
-      homes.set(found.record, { key, copy: found.copy, known: withoutMessages(found.record) })
+      homes.set(found.record, { key, revision: found.revision, known: withoutMessages(found.record) })
       state.threads.push(found.record)
     } else if (thread && !value && !homes.get(thread)?.isNew) threadGone(thread)
     // The other window may have closed before it sent this.
@@ -381,9 +381,9 @@ const follow = async ({ keys }: { keys: string[] }) => {
 
 /** Takes over what other windows have changed in these threads, if the news of it have yet to come. */
 export const readAgain = async (threads: Thread[]) => {
-  await follow({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
+  await takeNews({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
   // What is being written here takes them over with its write.
   await storeThreads(threads.filter(isUnwritten))
 }
 
-onNews(follow)
+onNews(takeNews)

@@ -141,7 +141,7 @@ export const postForAll = <Body extends v.GenericSchema>(
   })
 
 /** What a person hears of a failure. The service's own faults are logged, without the request's content. */
-export const refusalOf = (error: unknown, what: string): Refusal => {
+export const asRefusal = (error: unknown, what: string): Refusal => {
   if (error instanceof Refusal) return error
   report(`[service] ${what}`, error)
   return new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
@@ -160,6 +160,6 @@ export const orRefused = async <T extends object>(work: () => Promise<T>) => {
 /** An app whose failures come out as {error}. */
 export const newApi = () =>
   new Hono().onError((error, c) => {
-    const { refused, status } = refusalOf(error, `${c.req.method} ${c.req.path}`)
+    const { refused, status } = asRefusal(error, `${c.req.method} ${c.req.path}`)
     return c.json(refused, status)
   })

@@ -4,7 +4,7 @@ import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
 import { Refusal } from '../api/refusal'
-import { type Backend, type Caller, post, refusalOf } from '../api/route'
+import { asRefusal, type Backend, type Caller, post } from '../api/route'
 import { answering } from '../memory'
 import { readCompletion, saidIn } from '../models/answer'
 import { modelFor } from '../models/choices'
@@ -166,7 +166,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
         void work(caller, upload, stop.signal, tell)
           .then(write, error => {
             // Whoever hung up hears of nothing.
-            if (!stop.signal.aborted) write(refusalOf(error, uploadDocument.path).refused)
+            if (!stop.signal.aborted) write(asRefusal(error, uploadDocument.path).refused)
           })
           .finally(() => {
             clearInterval(pulse)

@@ -9,7 +9,7 @@ import { Refusal } from '../api/refusal'
 import { inPieces, isLong, rest } from '../breath'
 import { readJson } from '../json'
 import { answering } from '../memory'
-import { complaintOf, refusalOf } from './complaint'
+import { complaintOf, refusalByModel } from './complaint'
 import { nonsense, readText } from './outside'
 import type { Answered } from './spending'
 
@@ -69,7 +69,7 @@ export const tellRest =
 /** A whole answer, with everything that the model put into it. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
   const { completion, complaint } = await inPieces(readWhole(await readText(answer), readJson))
-  if (complaint) throw refusalOf(400, complaintOf(complaint, key), { tools })
+  if (complaint) throw refusalByModel(400, complaintOf(complaint, key), { tools })
   if (!completion?.choices) throw nonsense()
   return completion
 }
@@ -92,7 +92,7 @@ const newTranslation = (form: Form, key?: string) => {
     if (record === DONE) isDone = true
     const piece = read(record)
     if (!piece) return ''
-    if (piece.isComplaint) throw refusalOf(400, complaintOf(record, key))
+    if (piece.isComplaint) throw refusalByModel(400, complaintOf(record, key))
     // Some tell it once, behind the last words, and some with each piece so far.
     usage = piece.usage ?? usage
     spoke ||= piece.isSpoken

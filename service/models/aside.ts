@@ -1,5 +1,5 @@
 import type { Hono } from 'hono'
-import { doneIn, goAlong, questionOf } from '../../common/asides'
+import { askAside, doneIn, questionOf } from '../../common/asides'
 import type { ModelMessage } from '../../common/chat'
 import { replyIn } from '../../common/reply-language'
 import { payerOf } from '../api/members'
@@ -23,7 +23,7 @@ const dated = (day: string) => new Date(day).toLocaleDateString('pt-BR', { dateS
 export const addAsides = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
-  post(app, backend, goAlong, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
+  post(app, backend, askAside, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
     const { aside, language, today, provider, ...asked } = request
     const member = caller.member!
     const api = await models.find(caller, provider)

@@ -33,7 +33,7 @@ interface Refused {
 }
 
 /** What a complaint means. */
-export const refusalOf = (status: number, complaint: string, { tools, after, isLent }: Refused = {}): Refusal => {
+export const refusalByModel = (status: number, complaint: string, { tools, after, isLent }: Refused = {}): Refusal => {
   if (refusesKey(status, complaint)) {
     return new Refusal(
       424,

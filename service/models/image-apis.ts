@@ -2,7 +2,7 @@ import { waitIn } from '../../common/complaint'
 import { Refusal } from '../api/refusal'
 import { isLong, rest } from '../breath'
 import { readJsonInPieces } from '../json'
-import { complaintIn, refusalOf } from './complaint'
+import { complaintIn, refusalByModel } from './complaint'
 import { readBytes, readText } from './outside'
 import type { UsableApi } from './registry'
 
@@ -75,7 +75,7 @@ type Answer = Awaited<ReturnType<typeof call>>
 
 // biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
 const read = async ({ isGood, status, text, complaint, ...refused }: Answer): Promise<any> => {
-  if (!isGood) throw refusalOf(status, complaint(), refused)
+  if (!isGood) throw refusalByModel(status, complaint(), refused)
   const said = await readJsonInPieces(text)
   if (said === undefined) throw notAPicture()
   return said ?? {}
@@ -105,7 +105,7 @@ const download = async ({ outside }: UsableApi, patience: Patience, address: unk
   const answer = await outside(address, { method: 'GET', headers: { Accept: 'image/*' }, anyHost: true, ...patience })
   if (answer.statusCode !== 200) {
     answer.destroy()
-    throw refusalOf(answer.statusCode!, '')
+    throw refusalByModel(answer.statusCode!, '')
   }
   return readBytes(answer, LARGEST)
 }

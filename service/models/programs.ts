@@ -4,7 +4,7 @@ import type { ModelMessage } from '../../common/chat'
 import type { Words } from '../../common/coding'
 import { complete, searchWeb } from '../../common/completions'
 import { Refusal } from '../api/refusal'
-import { type Backend, type Caller, post, refusalOf } from '../api/route'
+import { asRefusal, type Backend, type Caller, post } from '../api/route'
 import { type Form, passOn, readCompletion, tellRest } from './answer'
 import { modelOf } from './chat'
 import { agentTurn, LIMIT } from './completions'
@@ -56,7 +56,7 @@ const forPrograms = (refusal: Refusal) => {
 export const addPrograms = (app: Hono, backend: Backend, models: Models, web: WebSearch) => {
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
   const programs = new Hono().onError((error, c) => {
-    const refusal = forPrograms(refusalOf(error, `${c.req.method} ${c.req.path}`))
+    const refusal = forPrograms(asRefusal(error, `${c.req.method} ${c.req.path}`))
     return c.json(errorOf(refusal), refusal.status)
   })
 

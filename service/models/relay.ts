@@ -5,7 +5,7 @@ import { waitIn } from '../../common/complaint'
 import type { Tool } from '../../common/completions'
 import { type Body, newForms, thinkingFor } from '../../common/forms'
 import { writtenInPieces } from '../json'
-import { complaintIn, refusalOf, tooMany } from './complaint'
+import { complaintIn, refusalByModel, tooMany } from './complaint'
 import { limit, reserved, rest } from './limits'
 import { type OutsideRequest, readText } from './outside'
 import type { UsableApi } from './registry'
@@ -72,6 +72,6 @@ export const askApi = async (
       limit(place, after)
       if (!ask.isAside && Date.now() + after * 1000 <= patience) continue
     }
-    if (!forms.mend(status, complaint)) throw refusalOf(status, complaint, { tools, after, isLent })
+    if (!forms.mend(status, complaint)) throw refusalByModel(status, complaint, { tools, after, isLent })
   }
 }

@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http'
 import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Context } from 'hono'
-import { refusalOf } from '../api/route'
+import { asRefusal } from '../api/route'
 import { type Form, STREAM } from './answer'
 
 /** Does work that ends when the page hangs up: nobody is left to hear of it then, nor of its failure. */
@@ -33,7 +33,7 @@ export const keepAlive = async (page: ServerResponse, form: Form, work: () => Pr
     await work()
   } catch (error) {
     if (!page.headersSent || page.destroyed) throw error
-    page.end(`data: ${JSON.stringify(form.refusal(refusalOf(error, page.req.url ?? '')))}${form.end}`)
+    page.end(`data: ${JSON.stringify(form.refusal(asRefusal(error, page.req.url ?? '')))}${form.end}`)
   } finally {
     clearInterval(pulse)
   }

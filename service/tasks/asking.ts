@@ -31,7 +31,7 @@ const waitIn = ({ headers, body }: Answer) =>
     Number(headers['retry-after'] ?? body?.error_extra?.retry_after ?? body?.errors?.[0]?.extensions?.retry_in_seconds),
   )
 
-const refusalOf = ({ name: app }: Tool, answer: Answer) => {
+const refusalByTool = ({ name: app }: Tool, answer: Answer) => {
   const { status, body } = answer
   if (status === 401) {
     return new Refusal(424, 'O {app} recusou as credenciais. Confira se foram copiadas inteiras e conecte de novo.', {
@@ -91,7 +91,7 @@ export const askerOf = (outside: Outside, tool: Tool, credentials: Credentials, 
       })
     const status = tool.statusOf?.(answer) ?? answer.status
     if (status >= 500 && makes) throw unknown()
-    if (status < 200 || status > 299) throw refusalOf(tool, { ...answer, status })
+    if (status < 200 || status > 299) throw refusalByTool(tool, { ...answer, status })
     const read = v.safeParse(schema, answer.body)
     if (!read.success) throw makes ? unknown() : silent()
     return read.output

@@ -109,9 +109,7 @@ const textsOf = (file: string) => {
     }
     if (node.type === 'CallExpression' && /^(t|failure)$/.test(node.callee.name)) show(node.arguments[0])
     if (node.type === 'CallExpression' && node.callee.name === 'addLog') show(node.arguments[2])
-    // The live database has refusals of its own, for programs.
-    if (node.type === 'NewExpression' && node.callee.name === 'Refusal' && typeof node.arguments[0].value !== 'string')
-      show(node.arguments[1])
+    if (node.type === 'NewExpression' && node.callee.name === 'Refusal') show(node.arguments[1])
     if (node.type === 'Property' && ['label', 'aviso'].includes(node.key.name)) show(node.value)
     if (node.type === 'TemplateElement') mentioned.add(node.value.cooked)
     if (node.type === 'Literal' && typeof node.value === 'string') {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fitting } from './conversation'
+import { shortened } from './conversation'
 import type { Entry } from './session'
 
 const step = (id: string, length: number): Entry[] => [
@@ -16,7 +16,7 @@ const sizeOf = (entries: Entry[]) => entries.reduce((sum, { content }) => sum + 
 
 test('a conversation within its budget stays as it is', () => {
   const history = [user('oi'), said('olá')]
-  expect(fitting(history, 100)).toBe(history)
+  expect(shortened(history, 100)).toBe(history)
 })
 
 test('old results are shortened before anything goes, and the running request and the latest step stay whole', () => {
@@ -28,7 +28,7 @@ test('old results are shortened before anything goes, and the running request an
     ...step('b', 50_000),
     ...step('c', 50_000),
   ]
-  const kept = fitting(history, 120_000)
+  const kept = shortened(history, 120_000)
   expect(kept.map(({ role }) => role)).toEqual(history.map(({ role }) => role))
   expect(kept[2].content).toMatch(/^a{400}\n\[… encurtado\]$/)
   expect(kept.slice(3)).toEqual(history.slice(3))
@@ -41,7 +41,7 @@ test('even with nothing to shorten, the request stays and no result is without i
     ...Array.from({ length: 200 }, (_, at) => step(`${at % 10}`, 400)).flat(),
     ...step('z', 300_000),
   ]
-  const kept = fitting(history, 60_000)
+  const kept = shortened(history, 60_000)
   expect(sizeOf(kept)).toBeLessThanOrEqual(60_000)
   expect(kept).toContainEqual(user('o pedido'))
   expect(kept.at(-1)!.content).toMatch(/^z+\n\[… encurtado\]$/)
@@ -53,7 +53,7 @@ test('what models keep of a long conversation stays good for several more steps'
   const beginnings = new Set<string>()
   for (let more = 0; more < 20; more++) {
     history.push(...step('n', 600))
-    beginnings.add(JSON.stringify(fitting(history, 120_000).slice(0, 100)))
+    beginnings.add(JSON.stringify(shortened(history, 120_000).slice(0, 100)))
   }
   expect(beginnings.size).toBeLessThanOrEqual(2)
 })

@@ -48,17 +48,17 @@ const sizeOf = (entries: Entry[]) => {
   return size
 }
 
-const shortened = (text: string, length = REST) =>
+const shortText = (text: string, length = REST) =>
   text.length > length + 20 ? `${beginning(text, length)}\n[… encurtado]` : text
 
 /** What is left of an earlier step: which tools it called, and how their results began. */
 const faded = (entry: Entry): Entry => {
-  if (entry.role === 'tool') return { ...entry, content: shortened(entry.content) }
+  if (entry.role === 'tool') return { ...entry, content: shortText(entry.content) }
   if (entry.role === 'user') return entry
   if (!entry.back && !entry.tool_calls) return entry
   const back = { ...entry.back }
   for (const field of THOUGHTS) if (field in back) back[field] = ''
-  const fade = (_: string, value: unknown) => (typeof value === 'string' ? shortened(value) : value)
+  const fade = (_: string, value: unknown) => (typeof value === 'string' ? shortText(value) : value)
   const tool_calls = entry.tool_calls?.map(call => {
     const written = JSON.stringify(JSON.parse(call.function.arguments), fade)
     return { ...call, function: { ...call.function, arguments: written } }
@@ -81,7 +81,7 @@ const partsOf = (history: Entry[]) => {
  * As much of a conversation as one request has room for. What the person wants now and the agent's latest step always stay,
  * and before anything goes, earlier steps are shortened.
  */
-export const fitting = (history: Entry[], budget: number): Entry[] => {
+export const shortened = (history: Entry[], budget: number): Entry[] => {
   if (sizeOf(history) <= budget) return history
   const { parts, request } = partsOf(history)
   const latest = parts.length - 1
@@ -112,7 +112,7 @@ export const fitting = (history: Entry[], budget: number): Entry[] => {
   // One step alone can bring more than there is room for.
   const results = parts[latest].filter(({ role }) => role === 'tool')
   const share = Math.max(REST, Math.floor((sizeOf(results) - over) / Math.max(results.length, 1)))
-  return kept.map(entry => (results.includes(entry) ? { ...entry, content: shortened(entry.content, share) } : entry))
+  return kept.map(entry => (results.includes(entry) ? { ...entry, content: shortText(entry.content, share) } : entry))
 }
 
 /** What a model reads of somebody else's calls: nobody knows their other fields. */
@@ -128,7 +128,7 @@ const GO_ON =
 /** The messages of a request to a model. */
 export const messagesFor = (session: Session, settings: HarnessSettings): Turn[] => {
   const system = systemFor(session.dir, settings)
-  const history = fitting(session.history, BUDGET - system.length)
+  const history = shortened(session.history, BUDGET - system.length)
   const messages: Turn[] = [{ role: 'system', content: system }]
   for (const entry of history) {
     const before = messages.at(-1)!

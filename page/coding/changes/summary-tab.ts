@@ -1,7 +1,7 @@
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
+import { longList } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
-import { longList } from '../../kernel/near'
 import { tabName } from '../files/file-view'
 import { codeIconeArquivo } from '../files/icons'
 import { codeAbrirArquivo } from '../files/open'

@@ -1,7 +1,7 @@
 import type { TrajectoryEntry } from '../../../common/coding'
 import { t } from '../../kernel/language'
+import { longList } from '../../kernel/long-lists'
 import { html } from '../../kernel/markup'
-import { longList } from '../../kernel/near'
 import { hsFmtDur, hsFmtTok } from './numbers'
 
 const CHIPS: Record<TrajectoryEntry['tipo'], string> = {

@@ -2,14 +2,14 @@ import type { KnowledgeDocument, KnowledgeStatus } from '../../../common/knowled
 import { tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
+import { longRows } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
-import { longRows } from '../../kernel/near'
 import { accountState, state } from '../../kernel/state'
 import { kbRemoveDoc } from '../../knowledge/actions'
 import { analyse, analysesOf, analysisLine } from '../../knowledge/analysis'
 import { problem } from '../../knowledge/base-view'
 import { knownBase, loadBase } from '../../knowledge/bases'
-import { ACCEPTED, refusalOf, sizeText } from '../../knowledge/files'
+import { ACCEPTED, sizeText, whyNotTaken } from '../../knowledge/files'
 import { projectById } from '../../knowledge/projects'
 import { withVersions } from '../../knowledge/versions'
 import { rowAction } from '../company/row-action'
@@ -47,7 +47,7 @@ const addFile = async ({ currentTarget }: Event, added: () => unknown) => {
   // The same file can be picked again.
   input.value = ''
   if (!file) return
-  const refusal = refusalOf(file, MOST)
+  const refusal = whyNotTaken(file, MOST)
   if (refusal) return tell(refusal)
   if (!(await attempt(async () => refuseWhileLooking()))) return
   const place = { scope: 'project', projectId: chosen() } as const

@@ -1,4 +1,4 @@
-import '../../kernel/older'
+import '../../kernel/old-browsers'
 import { type DocumentText, shortened } from '../../../common/extract/document'
 import { readDocument } from '../../../common/extract/read'
 import { CharacterMaps } from './character-maps'

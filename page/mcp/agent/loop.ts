@@ -8,7 +8,7 @@ import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
 import type { RequestError } from '../../chat/errors'
-import { type ApiMessage, fitting } from '../../chat/history'
+import { type ApiMessage, askWithLess } from '../../chat/history'
 import { framed } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
 import { withPictures } from '../../chat/vision'
@@ -122,7 +122,7 @@ export const mcpAgentTurn = async (
 
   /** Asks first with as much of the conversation as fits. Later on, it is what the tools said that takes the room. */
   const begin = (tools: Tool[]) =>
-    fitting(turn.request, history, async fit => {
+    askWithLess(turn.request, history, async fit => {
       const told = await withPictures(turn.request, framed([...fit, ...directives], turn.request))
       request = told.request
       said = told.messages

@@ -12,8 +12,8 @@ import { contentOf, parseQuery, select, sizeOf, type Window, windowOn } from './
 import type { Found, openRecords } from './records'
 import { partsOf, type Requests } from './requests'
 import { type LongMessage, talkOver } from './socket'
-import { newLane, refusalOf, type Turns } from './turns'
-import { isTooMuch, MOST_AT_ONCE, parsePath, Refusal, tooMuchAtOnce } from './value'
+import { asDatabaseRefusal, newLane, type Turns } from './turns'
+import { DatabaseRefusal, isTooMuch, MOST_AT_ONCE, parsePath, tooMuchAtOnce } from './value'
 
 /** What every way into the database works with. */
 export interface Parts {
@@ -109,17 +109,18 @@ export const connect = (
         return found
       }),
     )
-    if (!verified) throw new Refusal('invalid_token', 'The token is not valid or has expired')
+    if (!verified) throw new DatabaseRefusal('invalid_token', 'The token is not valid or has expired')
     watchToken()
     await turns.read(lane, checkListeners)
     return JSON.stringify({ auth: verified.token })
   }
 
   const listen = async (body: Body) => {
-    if (body.t !== undefined && typeof body.t !== 'number') throw new Refusal('invalid', 'A tag must be a number')
+    if (body.t !== undefined && typeof body.t !== 'number')
+      throw new DatabaseRefusal('invalid', 'A tag must be a number')
     const account = auth?.uid ?? share.whose().name
     if (listeners.countOf(account) >= MOST_LISTENERS)
-      throw new Refusal('too_big', `An account can listen to ${MOST_LISTENERS} paths`)
+      throw new DatabaseRefusal('too_big', `An account can listen to ${MOST_LISTENERS} paths`)
     const path = parsePath(body.p)
     const id = idOf(body)
     const query = body.t === undefined ? undefined : parseQuery(body.q ?? {})
@@ -217,7 +218,7 @@ export const connect = (
   }
 
   const refuse = (request: number, error: unknown) => {
-    const { status, message } = refusalOf(error)
+    const { status, message } = asDatabaseRefusal(error)
     answer(request, status, JSON.stringify(message))
   }
 
@@ -259,7 +260,7 @@ export const connect = (
       }
       try {
         const action = Object.hasOwn(actions, d.a) && actions[d.a]
-        if (!action) throw new Refusal('invalid', `Unknown action "${d.a}"`)
+        if (!action) throw new DatabaseRefusal('invalid', `Unknown action "${d.a}"`)
         answer(d.r, 'ok', await action(d.b ?? {}))
       } catch (error) {
         refuse(d.r, error)

@@ -3,7 +3,7 @@ import type { openRecords } from './records'
 import type { Requests, Wanted } from './requests'
 import { draftOn } from './tree'
 import type { Lane, Turns } from './turns'
-import { type Path, parsePath, Refusal } from './value'
+import { DatabaseRefusal, type Path, parsePath } from './value'
 
 /** What one client may leave: it belongs to no account, and says little more than that somebody went. */
 const MOST = { count: 500, size: 64 * 1024 }
@@ -33,7 +33,7 @@ export const keepFarewells = (records: Awaited<ReturnType<typeof openRecords>>, 
         [session],
       )
       if (left!.count + wanted.length > MOST.count || left!.size + JSON.stringify(wanted).length > MOST.size)
-        throw new Refusal('too_big', 'A client can leave little for its end')
+        throw new DatabaseRefusal('too_big', 'A client can leave little for its end')
       for (const [path, data] of wanted)
         draft.also.push(cancelled(session, path), {
           sql: 'insert into live_farewells (session, request, path, value, auth) values (?, ?, ?, ?, ?)',

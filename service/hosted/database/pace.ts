@@ -1,6 +1,6 @@
 import type { Records } from './records'
 import type { Draft } from './tree'
-import { isMap, Refusal, valueIn } from './value'
+import { DatabaseRefusal, isMap, valueIn } from './value'
 
 /** So much may somebody say in the rooms of others at once: what their program brings after a lost connection. */
 const AT_ONCE = 100
@@ -57,7 +57,7 @@ export const keepPace = (now: () => number) => {
       if (!said) return
       const time = now()
       const after = Math.max(time, rested.get(uid) ?? 0) + said * EACH
-      if (after > time + AT_ONCE * EACH) throw new Refusal('too_fast', 'Too many messages in a short time')
+      if (after > time + AT_ONCE * EACH) throw new DatabaseRefusal('too_fast', 'Too many messages in a short time')
       for (const [other, until] of rested) {
         if (until > time) break
         rested.delete(other)

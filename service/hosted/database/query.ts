@@ -3,12 +3,12 @@ import { keysAt, MAP, shapeAt, valueAt } from './tree'
 import {
   compareKeys,
   compareValues,
+  DatabaseRefusal,
   FIRST_KEY,
   LAST_KEY,
   MOST_AT_ONCE,
   type Path,
   parsePath,
-  Refusal,
   tooMuchAtOnce,
   type Value,
   valueIn,
@@ -50,7 +50,7 @@ export const parseQuery = (input: unknown): Query => {
   const { i, sp, sn, sin, ep, en, ein, l, vf } = input as Record<string, unknown>
   const byKey = i === '.key'
   if (l !== undefined && !(Number.isInteger(l) && (l as number) > 0))
-    throw new Refusal('invalid', 'A limit must be a whole number above 0')
+    throw new DatabaseRefusal('invalid', 'A limit must be a whole number above 0')
   return {
     by: orderOf(i),
     start: sp === undefined ? undefined : endOf(byKey, sp, sn, FIRST_KEY, sin),

@@ -2,7 +2,7 @@ import type { InStatement } from '@libsql/client'
 import { isLong, rest } from '../../breath'
 import type { Store } from '../../store'
 import { OVERHEAD, type Records } from './records'
-import { Refusal } from './value'
+import { DatabaseRefusal } from './value'
 
 /**
  * By how much what each account, each room and each sender of error reports holds grows, or shrinks: by account id, and as
@@ -63,7 +63,7 @@ export const noteGrowth = (growth: Growth): InStatement[] =>
     args: [uid, by],
   }))
 
-export const full = () => new Refusal('quota_exceeded', 'This account is full')
+export const full = () => new DatabaseRefusal('quota_exceeded', 'This account is full')
 
 export type Quotas = Awaited<ReturnType<typeof keepQuotas>>
 

@@ -6,7 +6,7 @@ import type { Records } from './records'
 import type { Look, Rules } from './rules'
 import { hashAt, shapeAt, write } from './tree'
 import type { Change, Write } from './turns'
-import { isTooMuch, LARGEST, type Path, parsePath, Refusal, received, tooMuch } from './value'
+import { DatabaseRefusal, isTooMuch, LARGEST, type Path, parsePath, received, tooMuch } from './value'
 
 /** Stands for the service itself, for which no rules apply. */
 export const SERVICE = Symbol('the service')
@@ -14,8 +14,8 @@ export const SERVICE = Symbol('the service')
 /** New data for a path, as a client sends it. */
 export type Wanted = [path: Path, data: unknown]
 
-const denied = () => new Refusal('permission_denied', 'Permission denied')
-const stale = () => new Refusal('datastale', 'The data has changed since')
+const denied = () => new DatabaseRefusal('permission_denied', 'Permission denied')
+const stale = () => new DatabaseRefusal('datastale', 'The data has changed since')
 
 /** Characters that do for all that strangers have to say, and for one frame of the vendor's clients. */
 const FEW = 16 * 1024
@@ -26,12 +26,13 @@ const MOST_PLACES = 1000
 /** The paths of a merge, whose keys may be paths themselves. */
 export const partsOf = (path: Path, parts: unknown, most = MOST_PLACES): Wanted[] => {
   if (typeof parts !== 'object' || parts === null || Array.isArray(parts))
-    throw new Refusal('invalid', 'A merge needs an object with the parts to change')
-  if (Object.keys(parts).length > most) throw new Refusal('too_big', `A merge can have at most ${most} parts`)
+    throw new DatabaseRefusal('invalid', 'A merge needs an object with the parts to change')
+  if (Object.keys(parts).length > most) throw new DatabaseRefusal('too_big', `A merge can have at most ${most} parts`)
   const wanted = Object.entries(parts).map(([key, data]): Wanted => [parsePath([...path, key].join('/')), data])
   const places = new Set(wanted.map(([place]) => place.join('/')))
   const overlap = wanted.some(([place]) => place.some((_, i) => places.has(place.slice(0, i).join('/'))))
-  if (overlap || places.size < wanted.length) throw new Refusal('invalid', 'One part of a merge lies in another')
+  if (overlap || places.size < wanted.length)
+    throw new DatabaseRefusal('invalid', 'One part of a merge lies in another')
   return wanted
 }
 
@@ -80,7 +81,7 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
       if (who !== SERVICE) {
         const kept = places.filter(place => draft.changes.get(place) !== null)
         if (kept.length > MOST_PLACES)
-          throw new Refusal('too_big', `A single write can change at most ${MOST_PLACES} records`)
+          throw new DatabaseRefusal('too_big', `A single write can change at most ${MOST_PLACES} records`)
         // A record grows by small writes too, and each of them copies it.
         if (kept.some(place => isTooMuch(draft.textOf(place)))) throw tooMuch()
       }

@@ -5,8 +5,8 @@ import { type Parts, readNow } from './connection'
 import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
 import { keysAt } from './tree'
-import { newLane, refusalOf } from './turns'
-import { asList, isTooMuch, parsePath, Refusal, type Value } from './value'
+import { asDatabaseRefusal, newLane } from './turns'
+import { asList, DatabaseRefusal, isTooMuch, parsePath, type Value } from './value'
 
 const STATUS = {
   permission_denied: 401,
@@ -32,7 +32,7 @@ const parsed = (text: string, what: string): unknown => {
   try {
     return JSON.parse(text)
   } catch {
-    throw new Refusal('invalid', `${what} must be JSON`)
+    throw new DatabaseRefusal('invalid', `${what} must be JSON`)
   }
 }
 
@@ -42,7 +42,8 @@ const queryOf = (params: URLSearchParams) => {
   const order = value('orderBy')
   const names = ['startAt', 'startAfter', 'endAt', 'endBefore', 'equalTo', 'limitToFirst', 'limitToLast']
   if (!names.some(name => params.has(name))) return null
-  if (typeof order !== 'string') throw new Refusal('invalid', 'orderBy must be defined when other query parameters are')
+  if (typeof order !== 'string')
+    throw new DatabaseRefusal('invalid', 'orderBy must be defined when other query parameters are')
   const equal = value('equalTo')
   const count = value('limitToFirst') ?? value('limitToLast')
   return parseQuery({
@@ -69,13 +70,13 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
     const path = parsePath(decoded(pathname.slice(0, -'.json'.length)))
     const token = params.get('auth') ?? /^Bearer (.+)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
     const auth = token ? await verify(token) : null
-    if (token && !auth) throw new Refusal('invalid_token', 'The token is not valid or has expired')
+    if (token && !auth) throw new DatabaseRefusal('invalid_token', 'The token is not valid or has expired')
     if (requests.isLetIn(auth)) answering.getStore()?.belongTo(auth!.uid)
 
     if (request.method === 'GET') {
       const query = queryOf(params)
       const shallow = params.get('shallow') === 'true'
-      if (query && shallow) throw new Refusal('invalid', 'shallow can not be combined with a query')
+      if (query && shallow) throw new DatabaseRefusal('invalid', 'shallow can not be combined with a query')
       const found = await turns.read(lane, async (): Promise<Record<string, Value> | Buffer[]> => {
         await requests.allowRead(auth, path, records)
         const keys = shallow ? await keysAt(records, path) : []
@@ -104,7 +105,7 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
     if (params.get('print') === 'silent') return new Response(null, { status: 204 })
     return Response.json(request.method === 'POST' ? { name: key } : data)
   } catch (error) {
-    const { status, message } = refusalOf(error)
+    const { status, message } = asDatabaseRefusal(error)
     // What wasn't read of the request still comes in this connection.
     const headers = request.bodyUsed ? { Connection: 'close' } : undefined
     return Response.json({ error: message }, { status: STATUS[status], headers })
@@ -115,7 +116,7 @@ const decoded = (path: string) => {
   try {
     return decodeURIComponent(path)
   } catch {
-    throw new Refusal('invalid', 'The address is not encoded correctly')
+    throw new DatabaseRefusal('invalid', 'The address is not encoded correctly')
   }
 }
 

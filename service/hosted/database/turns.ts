@@ -4,7 +4,7 @@ import { type Asker, answering } from '../../memory'
 import { noteGrowth } from './quotas'
 import type { openRecords } from './records'
 import { type Draft, draftOn } from './tree'
-import { type Path, Refusal, type Value } from './value'
+import { DatabaseRefusal, type Path, type Value } from './value'
 
 export interface Change {
   path: Path
@@ -39,7 +39,8 @@ export type Say = (lane: Lane, what: () => unknown) => void
 export type Write = (draft: Draft, before: Draft) => Promise<Change[]>
 
 type Task =
-  { kind: 'write'; write: Write; done(refusal: Refusal | null): void } | { kind: 'read' | 'hold'; run(): Promise<void> }
+  | { kind: 'write'; write: Write; done(refusal: DatabaseRefusal | null): void }
+  | { kind: 'read' | 'hold'; run(): Promise<void> }
 
 export type Turns = ReturnType<typeof takeTurns>
 
@@ -48,10 +49,10 @@ const ROUND = 20
 /** Names that are remembered at most. */
 const MOST_NAMES = 10_000
 
-export const refusalOf = (error: unknown): Refusal => {
-  if (error instanceof Refusal) return error
+export const asDatabaseRefusal = (error: unknown): DatabaseRefusal => {
+  if (error instanceof DatabaseRefusal) return error
   report('Live database', error)
-  return new Refusal('unavailable', 'The database could not do this now. Try again later.')
+  return new DatabaseRefusal('unavailable', 'The database could not do this now. Try again later.')
 }
 
 /** Whether somebody's turn goes on: it has one request at least. */
@@ -136,7 +137,7 @@ export const takeTurns = (
   const serveWrites = async () => {
     const draft = draftOn(records)
     const stored: Change[][] = []
-    const answers: { lane: Lane; done(refusal: Refusal | null): void; refusal: Refusal | null }[] = []
+    const answers: { lane: Lane; done(refusal: DatabaseRefusal | null): void; refusal: DatabaseRefusal | null }[] = []
     await inTurns(async (lanes, goesOn) => {
       if (hasNews(lanes)) return
       for (const lane of lanes)
@@ -149,16 +150,16 @@ export const takeTurns = (
             draft.add(own)
             answers.push({ lane, done, refusal: null })
           } catch (error) {
-            answers.push({ lane, done, refusal: refusalOf(error) })
+            answers.push({ lane, done, refusal: asDatabaseRefusal(error) })
           }
         }
     })
     if (!answers.length) return
-    let failure: Refusal | null = null
+    let failure: DatabaseRefusal | null = null
     try {
       await records.commit(draft.changes, draft.textOf, [...noteGrowth(draft.growth), ...draft.also])
     } catch (error) {
-      failure = refusalOf(error)
+      failure = asDatabaseRefusal(error)
     }
     if (!failure) tell(stored, say)
     for (const { lane, done, refusal } of answers) say(lane, () => done(refusal ?? failure))
@@ -218,7 +219,7 @@ export const takeTurns = (
 
   const ask = <T>(lane: Lane, kind: 'read' | 'hold', job: () => Promise<T>) =>
     new Promise<T>((resolve, reject) => {
-      lane.waiting.push({ kind, run: () => job().then(resolve, error => reject(refusalOf(error))) })
+      lane.waiting.push({ kind, run: () => job().then(resolve, error => reject(asDatabaseRefusal(error))) })
       wake(lane)
     })
 

@@ -8,7 +8,7 @@ export type Value = string | number | boolean | { [key: string]: Value }
 export type Path = readonly string[]
 
 /** A request that is turned down: `status` is the protocol's word for the reason, the message is for people. */
-export class Refusal extends Error {
+export class DatabaseRefusal extends Error {
   constructor(
     readonly status:
       | 'permission_denied'
@@ -35,15 +35,15 @@ const MOST_VALUES = 100_000
 
 const checkKey = (key: string) => {
   if (key === '' || /[.$#[\]/\x00-\x1f\x7f]|\p{Surrogate}/u.test(key) || Buffer.byteLength(key) > LONGEST_KEY)
-    throw new Refusal('invalid', `"${key.slice(0, 50)}" can't be a key: 1 to 768 bytes, none of . $ # [ ] /`)
+    throw new DatabaseRefusal('invalid', `"${key.slice(0, 50)}" can't be a key: 1 to 768 bytes, none of . $ # [ ] /`)
 }
 
 /** Reads "/users/ana/lang". The protocol's `.priority` at its end is kept, since callers leave such writes out. */
 export const parsePath = (text: unknown): Path => {
-  if (typeof text !== 'string') throw new Refusal('invalid', 'A path must be text')
-  if (text.length > LONGEST_PATH) throw new Refusal('invalid', `A path has at most ${LONGEST_PATH} characters`)
+  if (typeof text !== 'string') throw new DatabaseRefusal('invalid', 'A path must be text')
+  if (text.length > LONGEST_PATH) throw new DatabaseRefusal('invalid', `A path has at most ${LONGEST_PATH} characters`)
   const path = text.split('/').filter(Boolean)
-  if (path.length > DEEPEST) throw new Refusal('invalid', `A path has at most ${DEEPEST} keys`)
+  if (path.length > DEEPEST) throw new DatabaseRefusal('invalid', `A path has at most ${DEEPEST} keys`)
   for (const [i, key] of path.entries()) if (key !== '.priority' || i < path.length - 1) checkKey(key)
   return path
 }
@@ -90,11 +90,11 @@ export const withPart = (
 export const isTooMuch = (json: string): boolean => json.length > LARGEST || holdsMore(json, MOST_VALUES)
 
 export const tooMuch = () =>
-  new Refusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
+  new DatabaseRefusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
 
 /** What is answered as a whole stands in memory as a whole. */
 export const MOST_AT_ONCE = 64 * 1024 * 1024
-export const tooMuchAtOnce = () => new Refusal('too_big', 'This is more than 64 MB. Read it in parts.')
+export const tooMuchAtOnce = () => new DatabaseRefusal('too_big', 'This is more than 64 MB. Read it in parts.')
 
 type Raw = Record<string, unknown>
 
@@ -104,10 +104,10 @@ type Old = (path: Path) => Promise<unknown>
 const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): Promise<Value> => {
   if (wanted === 'timestamp') return now
   const by = (wanted as Raw | null)?.increment
-  if (typeof by !== 'number') throw new Refusal('invalid', `Unknown server value ${JSON.stringify(wanted)}`)
+  if (typeof by !== 'number') throw new DatabaseRefusal('invalid', `Unknown server value ${JSON.stringify(wanted)}`)
   const value = await old(path)
   const sum = (typeof value === 'number' ? value : 0) + by
-  if (!Number.isFinite(sum)) throw new Refusal('invalid', 'The number would be too large')
+  if (!Number.isFinite(sum)) throw new DatabaseRefusal('invalid', 'The number would be too large')
   return sum
 }
 
@@ -116,7 +116,7 @@ const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): 
  * are accepted and not kept.
  */
 export const received = async (input: unknown, path: Path, old: Old, now: number): Promise<Value | null> => {
-  if (path.length > DEEPEST) throw new Refusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
+  if (path.length > DEEPEST) throw new DatabaseRefusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
   if (typeof input !== 'object' || input === null) return receivedLeaf(input)
   if ('.sv' in input) return serverValue(input['.sv'], path, old, now)
   if ('.value' in input) return received(input['.value'], path, old, now)
@@ -137,12 +137,12 @@ const receivedLeaf = (input: unknown): Value | null => {
   if (input === null || input === undefined) return null
   if (typeof input === 'string') {
     if (input.length > LARGEST_LEAF / 3 && Buffer.byteLength(input) > LARGEST_LEAF)
-      throw new Refusal('too_big', 'A text can have at most 10 MB')
+      throw new DatabaseRefusal('too_big', 'A text can have at most 10 MB')
     // Half an emoji, as careless shortening leaves it, would make the vendor's clients fail when they reconnect.
     return input.replace(/\p{Surrogate}/gu, '\ufffd')
   }
   if (typeof input === 'boolean' || Number.isFinite(input)) return input as boolean | number
-  throw new Refusal('invalid', `${String(input)} can't be kept`)
+  throw new DatabaseRefusal('invalid', `${String(input)} can't be kept`)
 }
 
 /** A map whose keys count up from 0, at least half of them used, reads as a list, as it does in the vendor's clients. */

@@ -1,4 +1,4 @@
-import './near.css'
+import './long-lists.css'
 import { noChange, nothing } from 'lit-html'
 import { AsyncDirective, directive } from 'lit-html/async-directive.js'
 import type { ElementPart } from 'lit-html/directive.js'

@@ -1,6 +1,6 @@
 /*
  * What some of the oldest browsers that Velmora runs in (`target` in vite.config.ts) lack, in as few lines as do without it.
- * Each goes when all of them have it. Styles have theirs in older.css.
+ * Each goes when all of them have it. Styles have theirs in old-browsers.css.
  */
 
 // Safari.

@@ -1,4 +1,4 @@
-import './full.css'
+import './device-full.css'
 import { frame } from './frame'
 import { icon } from './icon'
 import { html, nothing, redraw } from './markup'
