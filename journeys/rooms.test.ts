@@ -307,6 +307,23 @@ test('what a command or a document brings reaches everybody at once, in one orde
   const order = /\/task.*Nenhum app.*contas\.txt.*Maio custou.*Então seguimos.*Combinado/s
   for (const page of [host, second]) expect(await conversation(page).innerText()).toMatch(order)
 
+  // What a reload cut short comes late, and stands with its question for everybody.
+  const cut = heldAnswer()
+  await send(second, 'Quanto em junho?')
+  ;(await cut).say('Junho custou menos')
+  await reads(second, 'Junho custou menos')
+  await second.waitForTimeout(1500)
+  await second.goto('about:blank')
+  api.answer = says('Até sexta.')
+  await expect.poll(() => promptBox(host).isEnabled()).toBe(true)
+  await send(host, 'Até quando?')
+  await reads(host, 'Até sexta.')
+  await replyEnds(host)
+  await second.goto(`${service.url}/?coop=${code}`)
+  await reads(host, 'Junho custou menos')
+  const late = /Quanto em junho.*Junho custou menos.*Até quando.*Até sexta/s
+  for (const page of [host, second]) await expect.poll(() => conversation(page).innerText()).toMatch(late)
+
   // A room's link leads into the room, whatever its window showed before.
   await host.getByRole('button', { name: 'Admin', exact: true }).click()
   await host.getByRole('button', { name: 'Voltar ao app' }).waitFor()

@@ -18,6 +18,9 @@ export type RequestError = Error & {
   after?: number
 }
 
+/** What went wrong, as data where the words are ours. */
+export const reasonOf = ({ words, message }: RequestError) => words ?? message
+
 const STALE = 'MODEL_CATALOG_STALE'
 
 /** The service's words, or the error of a local server, which tells it as a record. */

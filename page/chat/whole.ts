@@ -1,6 +1,7 @@
 import { now } from '../kernel/clock'
+import type { Said } from '../kernel/language'
 import { type ChatMessage, newMessage } from '../threads/message'
-import { stoppedEarly, unlessClosing } from './errors'
+import { type RequestError, reasonOf, stoppedEarly, unlessClosing } from './errors'
 import type { Turn } from './turn'
 
 /**
@@ -9,8 +10,8 @@ import type { Turn } from './turn'
  */
 export const writeWhole = (
   turn: Turn,
-  work: (message: ChatMessage) => Promise<string>,
-  failed: (reason: string) => string,
+  work: (message: ChatMessage) => Promise<Partial<ChatMessage>>,
+  failed: (reason: string | Said) => Partial<ChatMessage>,
 ) => {
   const message = newMessage({ role: 'ai', content: '', ts: now() })
   const said = async () => {
@@ -19,8 +20,8 @@ export const writeWhole = (
     } catch (error) {
       turn.signal.throwIfAborted()
       await unlessClosing()
-      return failed((error as Error).message)
+      return failed(reasonOf(error as RequestError))
     }
   }
-  return turn.write(message, async () => ({ content: await said() }), { ...message, content: stoppedEarly() })
+  return turn.write(message, said, { ...message, content: stoppedEarly() })
 }

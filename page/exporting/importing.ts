@@ -9,12 +9,12 @@ import { type Turn, takeTurn, tellTaken } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { now } from '../kernel/clock'
 import { tell } from '../kernel/dialog'
-import { t } from '../kernel/language'
+import { type Said, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
-import { newMessage } from '../threads/message'
+import { type ChatMessage, newMessage, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { getThreadKind, type Thread } from '../threads/thread'
@@ -46,9 +46,9 @@ interface Knowledge {
   of: string
   said: string
   /** What stands over the model's notes, and under them. */
-  head: string
-  foot: string
-  failed: (reason: string) => string
+  head: Said
+  foot: Said
+  failed: (reason: string | Said) => Partial<ChatMessage>
   log: [text: string, values: Record<string, string>]
 }
 
@@ -77,7 +77,7 @@ const note = (thread: Thread, knowledge: Knowledge) =>
     const work = async () => {
       const notes = await notesAbout(knowledge, turn)
       addLog(thread, 'import', ...log)
-      return `**${head}**\n\n${notes}\n\n---\n*${foot}*`
+      return saying('**', head, `**\n\n${notes}\n\n---\n*`, foot, '*')
     }
     await writeWhole(turn, work, failed)
     return null
@@ -98,10 +98,14 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
   const added = takeTags(target, source.tags)
   const said = saidIn(source).filter(({ greeting }) => !greeting)
   if (!said.length) {
-    const lines = [t('Thread **"{titulo}"** importada.', { titulo }), t('Não há mensagens para resumir.')]
-    if (added.length) lines.push(t('Tags adicionadas: {tags}', { tags: added.join(', ') }))
+    const told = saying(
+      { text: 'Thread **"{titulo}"** importada.', values: { titulo } },
+      '\n',
+      { text: 'Não há mensagens para resumir.' },
+      ...(added.length ? ['\n', { text: 'Tags adicionadas: {tags}', values: { tags: added.join(', ') } }] : []),
+    )
     addLog(target, 'import', 'Importou de "{titulo}" (sem conteúdo)', { titulo })
-    return void sayIn(target, newMessage({ role: 'ai', content: lines.join('\n'), ts: now() }))
+    return void sayIn(target, newMessage({ role: 'ai', ...told, ts: now() }))
   }
   if (services.knowledge?.hasCloudBase(target)) {
     const isLearnt = await services.knowledge.learnThread(source, target, said)
@@ -112,9 +116,11 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
     ask: 'Extraia da conversa abaixo o mais importante, em tópicos: decisões tomadas, conceitos explicados, código produzido e qualquer dado relevante. Seja direto e conciso: no máximo 300 palavras.',
     of: `Conversa da thread "${titulo}"`,
     said: transcript(said, 5000),
-    head: t('Conhecimento importado: "{titulo}"', { titulo }),
-    foot: t('Este resumo foi adicionado ao contexto da conversa. Você pode referenciar essas informações normalmente.'),
-    failed: erro => t('Erro ao importar a thread: {erro}', { erro }),
+    head: { text: 'Conhecimento importado: "{titulo}"', values: { titulo } },
+    foot: {
+      text: 'Este resumo foi adicionado ao contexto da conversa. Você pode referenciar essas informações normalmente.',
+    },
+    failed: erro => saying({ text: 'Erro ao importar a thread: {erro}', values: { erro } }),
     log: ['Conhecimento importado de "{titulo}"', { titulo }],
   })
 }
@@ -141,14 +147,15 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
     ask: 'Analise o conteúdo abaixo, uma conversa exportada, e extraia em tópicos o mais importante para continuar de onde a pessoa parou. Seja conciso: no máximo 300 palavras.',
     of: `Conteúdo de "${nome}"`,
     said,
-    head: t('Memória importada do arquivo "{nome}"', { nome }),
-    foot: t('Conteúdo adicionado ao contexto. Pode continuar a conversa normalmente.'),
+    head: { text: 'Memória importada do arquivo "{nome}"', values: { nome } },
+    foot: { text: 'Conteúdo adicionado ao contexto. Pode continuar a conversa normalmente.' },
     failed: erro =>
-      `${t('Erro ao processar arquivo: {erro}', { erro })}\n\n${
-        getThreadKind(target) === 'cofre'
-          ? t('Verifique se o Ollama está rodando (Configurações → Servidor local → Testar conexão).')
-          : ''
-      }`.trim(),
+      saying(
+        { text: 'Erro ao processar arquivo: {erro}', values: { erro } },
+        ...(getThreadKind(target) === 'cofre'
+          ? ['\n\n', { text: 'Verifique se o Ollama está rodando (Configurações → Servidor local → Testar conexão).' }]
+          : []),
+      ),
     log: ['Memória importada de "{nome}"', { nome }],
   })
 }

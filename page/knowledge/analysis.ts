@@ -273,7 +273,11 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     if ('fim' in found) analysis.hide?.()
     setTimeout(leave, 3000, analysis)
   } else if (thread && source.conversation) {
-    tellImport(thread, t('Erro ao importar a thread: {erro}', { erro: analysis.failure! }), analysis.room)
+    tellImport(
+      thread,
+      { text: 'Erro ao importar a thread: {erro}', values: { erro: analysis.failure! } },
+      analysis.room,
+    )
     void giveUp(analysis)
   } else {
     markFile(analysis, 'stored')

@@ -7,11 +7,11 @@ import { sayCommand } from '../chat/send'
 import { heardIn, transcript } from '../chat/transcript'
 import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { same } from '../threads/changes'
 import { addLog } from '../threads/log'
-import type { ChatMessage } from '../threads/message'
+import { type ChatMessage, saying } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 
@@ -49,15 +49,17 @@ const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   if (tags.length && same(thread.tags, was.tags)) thread.tags = tags
   // What a member's copy was called before is nothing for the others in its room.
   const told = services.coop?.roomOf(thread) ? { title, desc, tags } : thread
-  return [
-    t('Thread atualizada com base na conversa inteira!'),
-    [
-      `**${t('Nome:')}** ${told.title || '—'}`,
-      `**${t('Tags:')}** ${told.tags.join(', ') || '—'}`,
-      `**${t('Descrição:')}** ${told.desc || '—'}`,
-    ].join('\n'),
-    t('Se quiser diferente, é só pedir de novo com mais detalhes (ex.: "renomeia a thread focando em X").'),
-  ].join('\n\n')
+  return saying(
+    { text: 'Thread atualizada com base na conversa inteira!' },
+    '\n\n**',
+    { text: 'Nome:' },
+    `** ${told.title || '—'}\n**`,
+    { text: 'Tags:' },
+    `** ${told.tags.join(', ') || '—'}\n**`,
+    { text: 'Descrição:' },
+    `** ${told.desc || '—'}\n\n`,
+    { text: 'Se quiser diferente, é só pedir de novo com mais detalhes (ex.: "renomeia a thread focando em X").' },
+  )
 }
 
 /** Answers such a request with new names, in the place of a reply. */
@@ -69,11 +71,11 @@ export const handleThreadMetaUpdate = (prompt: Prompt) => {
     const work = async (message: ChatMessage) => {
       const prompt = { role: 'user' as const, content: question(thread, text) }
       const meta = readMeta(await callLocalLLM([prompt], turn.request, turn.signal))
-      if (!meta) throw new Error(t('não consegui interpretar a resposta da IA'))
+      if (!meta) throw failure('não consegui interpretar a resposta da IA')
       message.renamed = namesOf(thread)
       return rename(thread, meta, was)
     }
-    await writeWhole(turn, work, erro => t('Não consegui atualizar a thread: {erro}', { erro }))
+    await writeWhole(turn, work, erro => saying({ text: 'Não consegui atualizar a thread: {erro}', values: { erro } }))
     return null
   })
 }

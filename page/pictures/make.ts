@@ -7,7 +7,7 @@ import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
 import { clockOf } from '../threads/changes'
-import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
+import { type ChatMessage, newMessage, replaceFields, saying } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
 import { getThreadKind, type Thread } from '../threads/thread'
 import { generateImage } from './generate'
@@ -26,7 +26,7 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
   const work = async () => {
     const genImageUrl = await generateImage(wanted, turn.request, { signal: turn.signal, began: turn.grew })
     delete wanted.task
-    return { genImageUrl, content: `${t('Imagem gerada')}: ${wanted.prompt.slice(0, 100)}` }
+    return { genImageUrl, ...saying({ text: 'Imagem gerada' }, `: ${wanted.prompt.slice(0, 100)}`) }
   }
   return (await turn.write(message, work, old)) ? message : null
 }

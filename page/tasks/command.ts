@@ -1,6 +1,6 @@
 import { type TaskProvider, taskMeta, taskStatus } from '../../common/tasks'
 import { ask } from '../account/ask'
-import { stoppedEarly } from '../chat/errors'
+import { reasonOf, stoppedEarly } from '../chat/errors'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { sayCommand } from '../chat/send'
@@ -12,7 +12,7 @@ import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { type ChatMessage, newMessage } from '../threads/message'
+import { type ChatMessage, newMessage, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { taskAppById } from './apps'
@@ -20,9 +20,8 @@ import { taskGenerateDraft } from './draft'
 import { beginFlow, LAST_APP } from './flow'
 import { cardFields } from './stored-card'
 
-const disabled = () => ({
-  content: t('O comando **/task** está desativado para a sua conta. Fale com o administrador.'),
-})
+const disabled = () =>
+  saying({ text: 'O comando **/task** está desativado para a sua conta. Fale com o administrador.' })
 
 /** Gets everything ready, and answers what the thread is told of it. */
 const prepare = async (
@@ -37,10 +36,8 @@ const prepare = async (
   const app = connected.find(id => id === kept(LAST_APP)) ?? firstConnected!
   const [meta, draft] = await Promise.all([ask(taskMeta, { provider: app }), taskGenerateDraft(thread, intent)])
   if (!meta.boards.length) {
-    const text = t('A conta {app} conectada não tem nenhum quadro/projeto aberto. Crie um no {app} e tente de novo.', {
-      app: taskAppById(app).name,
-    })
-    return { fields: { content: text } }
+    const text = 'A conta {app} conectada não tem nenhum quadro/projeto aberto. Crie um no {app} e tente de novo.'
+    return { fields: saying({ text, values: { app: taskAppById(app).name } }) }
   }
   const { titulo: title, descricao: desc } = draft
   return {
@@ -60,7 +57,7 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
     view: () => progressLine({ icon: 'loader-circle', text: t('Preparando a task...'), began }),
   })
   const { fields, shown } = await prepare(thread, intent).catch(error => ({
-    fields: { content: t('Não consegui preparar a task: ') + error.message },
+    fields: saying({ text: 'Não consegui preparar a task: {erro}', values: { erro: reasonOf(error) } }),
     shown: undefined,
   }))
   hide()

@@ -8,7 +8,7 @@ import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
-import { type ChatMessage, newMessage, replaceFields } from '../threads/message'
+import { type ChatMessage, newMessage, replaceFields, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
@@ -113,7 +113,7 @@ export const taskCreateNow = async (flow: TaskFlow) => {
 
 export const taskCancelCard = (flow: TaskFlow) => {
   end(flow)
-  replaceCard(flow, { content: t('Criação de task cancelada. Quando quiser, é só digitar /task de novo.') })
+  replaceCard(flow, saying({ text: 'Criação de task cancelada. Quando quiser, é só digitar /task de novo.' }))
 }
 
 export const tellExpired = () => tell(t('Este formulário expirou. Digite /task de novo para recomeçar.'))

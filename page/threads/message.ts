@@ -15,6 +15,13 @@ export interface AttachedFile {
   partly?: boolean
 }
 
+/** What the program itself says within a text: as data, and as it stands there. */
+export interface OwnWords {
+  at: number
+  said: string
+  words: Said
+}
+
 /**
  * One entry of a conversation, stored as it stands with its thread. Only `role` and `mid` are always there: a field that
  * a writer does not set is absent, and readers test for presence.
@@ -26,6 +33,8 @@ export interface ChatMessage {
   role: 'user' | 'ai' | 'system' | 'mcp' | 'mcp-widget' | (string & {})
   /** Markdown of the model, plain text of a person, or ready markup when `isHtml`. */
   content?: string
+  /** The program's own words in the text that others read of it. They read those in their language. */
+  ownWords?: OwnWords[]
   /** The markup of a card: sanitised whenever it is drawn, and without handlers. Its buttons carry `data-act`. */
   isHtml?: boolean
   /** When it was made, in ms; without it the bubble shows no time. */
@@ -86,6 +95,30 @@ const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 
 export const newMessage = (fields: Omit<ChatMessage, 'mid'>) =>
   ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
+
+/** A text of which the program says a part itself. */
+export const saying = (...parts: (string | Said)[]) => {
+  const ownWords: OwnWords[] = []
+  let content = ''
+  for (const part of parts) {
+    const said = typeof part === 'string' ? part : say(part)
+    if (typeof part !== 'string') ownWords.push({ at: content.length, said, words: part })
+    content += said
+  }
+  return { content, ownWords }
+}
+
+/** The same in the language of the moment. What isn't there as it was said stays. */
+export const sayingAnew = (content: string, ownWords: OwnWords[]) => {
+  const parts: (string | Said)[] = []
+  let end = 0
+  for (const { at, said, words } of ownWords) {
+    if (at < end || !content.startsWith(said, at)) continue
+    parts.push(content.slice(end, at), words)
+    end = at + said.length
+  }
+  return saying(...parts, content.slice(end))
+}
 
 /** Whether nothing of this answer ever came. */
 export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content

@@ -13,7 +13,7 @@ import { type CoopSession, coopThreadPodeSerCompartilhada, sessionParts } from '
 /** So many at a time, since a write is limited. */
 const AT_ONCE = 100
 
-/** What an answer that comes now was asked with. */
+/** What an answer was asked with: it stands there, however late it comes. */
 const askedBefore = ({ messages }: Thread, answer: ChatMessage) => {
   const end = messages.indexOf(answer)
   return messages.findLast(({ role, mid }, at) => at < end && role === 'user' && places.has(mid))?.mid
@@ -29,7 +29,7 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
     const records: Record<string, object> = {}
     for (const message of fresh.slice(first, first + AT_ONCE)) {
       const key = live.push(at('messages')).key!
-      const after = session.isBrought && message.role === 'ai' ? askedBefore(thread, message) : undefined
+      const after = message.role === 'ai' ? askedBefore(thread, message) : undefined
       const record = { ...recordOf(message, session), ...(after && { after }) }
       places.set(message.mid, { key, ts: now(), after, text: record.content ?? '' })
       records[`messages/${key}`] = record
@@ -62,7 +62,7 @@ const bringAll = (session: CoopSession) =>
   )
 
 /** What an older answer may have had besides its text. */
-const NOTHING = { failure: null, failureWords: null, task: null, sources: null, genImageUrl: null }
+const NOTHING = { failure: null, failureWords: null, ownWords: null, task: null, sources: null, genImageUrl: null }
 
 /** What could not be brought while somebody else had the turn. */
 const waiting = new Set<() => void>()

@@ -1,5 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { setLanguage } from '../../kernel/language'
+import { saying } from '../../threads/message'
 import { received } from './record'
+
+vi.stubGlobal('document', { documentElement: {} })
 
 const PICTURE = '/pictures/abc-_9'
 const here = { selfId: 'u_bia', room: null }
@@ -12,6 +16,21 @@ test('a failure comes as data too, for readers of every language', () => {
   for (const told of ['{', 'null', '{"text":"x","values":null}', '{"text":"x","values":{"n":[]}}']) {
     expect(sent({ ...failed, failureWords: told })).not.toHaveProperty('failureWords')
   }
+})
+
+test('what the program says in somebody’s message is read in each reader’s language', async () => {
+  const name = 'Nome: contas.txt'
+  const { content, ownWords } = saying({ text: '**Conteúdo extraído: {name}**', values: { name } }, '\n\nNome: Ana\n', {
+    text: 'Nome:',
+  })
+  await setLanguage('en')
+  const told = { content, ownWords: JSON.stringify(ownWords) }
+  const read = sent(told)!
+  expect(read.content).toBe('**Extracted content: Nome: contas.txt**\n\nNome: Ana\nName:')
+  // Another text has come in its place.
+  expect(sent({ ...told, content: 'Nome: Bia' })!.content).toBe('Nome: Bia')
+  await setLanguage('pt')
+  expect(sent({ content: read.content, ownWords: JSON.stringify(read.ownWords) })!.content).toBe(content)
 })
 
 test.each([

@@ -3,7 +3,7 @@ import { failure, fmtNumber, isSaid } from '../../kernel/language'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
 import { estruturaDeDados, setPlan } from '../../structure/plan'
 import { cardFields, readCard } from '../../tasks/stored-card'
-import { type ChatMessage, cutShort, hasFailed, newMessage } from '../../threads/message'
+import { type ChatMessage, cutShort, hasFailed, newMessage, type OwnWords, sayingAnew } from '../../threads/message'
 import { isPrivate } from './marks'
 import { cardInRoom } from './plans'
 import { COOP_COLORS, type CoopSession, coopIsHost, coopParticipant, coopSelf } from './session'
@@ -29,6 +29,8 @@ export interface RoomMessage {
   /** Why an answer isn't whole, and the same as data, for readers of another language. */
   failure?: string | null
   failureWords?: string | null
+  /** What the program itself says in its content, as data too. */
+  ownWords?: string | null
   /** A task's card, as data too. */
   task?: string | null
   /** What it answers, if others have spoken since: it stands there. */
@@ -91,6 +93,13 @@ const asText = (data: unknown, longest: number) => {
   return told.length <= longest ? told : ''
 }
 
+const ownWordsIn = (told: unknown): OwnWords[] => {
+  const read = dataIn(told)
+  return Array.isArray(read)
+    ? read.filter(one => typeof one?.at === 'number' && typeof one.said === 'string' && isSaid(one.words))
+    : []
+}
+
 const dataIn = (told: unknown): unknown => {
   try {
     return JSON.parse(text(told, 4000))
@@ -107,6 +116,7 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
   const { failure, failureWords } = missingIn(message)
   const words = asText(failureWords, 2000)
+  const ownWords = asText(message.ownWords?.length && message.ownWords, 4000)
   const task = asText(taskOf(message), 4000)
   const { genImageUrl = '' } = message
   const sources = (message.sources ?? []).filter(({ url = '' }) => isWebAddress(url)).slice(0, MOST_SOURCES)
@@ -123,6 +133,7 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
     ...(failure && { failure: failure.slice(0, LONGEST_FAILURE) }),
     ...(words && { failureWords: words }),
+    ...(ownWords && { ownWords }),
     ...(task && { task }),
     ...(sources.length && { sources: sources.map(({ title, url }) => ({ title: text(title, 300), url })) }),
     ...(PICTURE.test(genImageUrl) && { genImageUrl }),
@@ -154,6 +165,7 @@ export const received = (
   const replyColor = coopSafeColor(sent.coopReplyColor)
   const failure = text(sent.failure, LONGEST_FAILURE)
   const failureWords = dataIn(sent.failureWords)
+  const ownWords = ownWordsIn(sent.ownWords)
   const task = readCard(dataIn(sent.task))
   const genImageUrl = text(sent.genImageUrl, 80)
   const sources = Object.values(sent.sources ?? {})
@@ -169,6 +181,7 @@ export const received = (
     ...speaker(sent),
     ...(replyColor && { coopReplyTo: text(sent.coopReplyTo, 140), coopReplyColor: replyColor }),
     ...(failure && { failure, ...(isSaid(failureWords) && { failureWords }) }),
+    ...(ownWords.length && sayingAnew(text(sent.content, LONGEST), ownWords)),
     ...(task && cardFields(task)),
     ...(sources.length && { sources }),
     ...(PICTURE.test(genImageUrl) && { genImageUrl }),
