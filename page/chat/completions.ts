@@ -1,5 +1,5 @@
 import { type Completion, callsNone, completeWithTools, type Tool, type Turn } from '../../common/completions'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { askCloud, askOwnServer, onceMore, wholeIn } from './client'
 import type { RequestError } from './errors'
 import type { ModelRequest } from './request'
@@ -35,7 +35,7 @@ export const llmCompletionsOnce = async (
   }
   const { choices, usage } = await onceMore(request, signal, ask).catch((error: RequestError) => {
     if (error.status !== 400 || !tools.length || !callsNone(error.message, tools)) throw error
-    const unable = new Error(t('Este modelo não suporta chamada de ferramentas.'))
+    const unable = failure('Este modelo não suporta chamada de ferramentas.')
     throw Object.assign(unable, { code: 'AGENT_SEM_SUPORTE_TOOLS' } satisfies Partial<RequestError>)
   })
   const { message, finish_reason } = choices?.[0] ?? {}

@@ -112,8 +112,8 @@ answerFollowers.add({ name: 'summary', order: 20, follow: summarise })
 const whyNoModel = (provider: string) => {
   const { label, modelsRefreshError, modelsRefreshValues } = state.llmProviders?.find(({ id }) => id === provider) ?? {}
   return modelsRefreshError
-    ? `${label}: ${t(modelsRefreshError, modelsRefreshValues)}`
-    : t('Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.')
+    ? failure(`${label}: {erro}`, { erro: { text: modelsRefreshError, values: modelsRefreshValues } })
+    : failure('Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.')
 }
 
 /** What a reply asks of the program. Whoever puts it into the thread answers true, and the model goes on from there. */
@@ -132,7 +132,7 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
     for (;;) {
       const message = newMessage({ role: 'ai', content: '', ts: now() })
       if (!model) {
-        await turn.write(message, () => Promise.reject(new Error(whyNoModel(provider))))
+        await turn.write(message, () => Promise.reject(whyNoModel(provider)))
         return null
       }
       const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)

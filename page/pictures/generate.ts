@@ -1,7 +1,7 @@
 import { makePicture, pictureStatus, type WantedPicture } from '../../common/pictures'
 import { askCloud } from '../chat/client'
 import type { ModelRequest } from '../chat/request'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 
 const EVERY = 5000
 /** About two minutes. */
@@ -33,7 +33,7 @@ export const generateImage = async (
     const { prompt, size, provider, model } = wanted
     const made = await (await askCloud(makePicture, { prompt, size, provider, model }, request, signal)).json()
     if (made.imageUrl) return made.imageUrl
-    if (!made.task_id) throw new Error(t('Não foi possível iniciar a geração da imagem.'))
+    if (!made.task_id) throw failure('Não foi possível iniciar a geração da imagem.')
     wanted.task = made
     began()
   }
@@ -46,8 +46,8 @@ export const generateImage = async (
     if (status === 'SUCCEEDED' && imageUrl) return imageUrl
     if (status === 'FAILED') {
       delete wanted.task
-      throw new Error(t('A geração da imagem falhou. Tente outro prompt.'))
+      throw failure('A geração da imagem falhou. Tente outro prompt.')
     }
   }
-  throw new Error(t('A imagem está demorando mais que o esperado. Tente novamente em instantes.'))
+  throw failure('A imagem está demorando mais que o esperado. Tente novamente em instantes.')
 }

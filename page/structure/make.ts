@@ -1,10 +1,11 @@
 import { callLocalLLM } from '../chat/client'
+import { type RequestError, reasonOf } from '../chat/errors'
 import { type ApiMessage, askWithLess, construirApiMessagesChat } from '../chat/history'
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { type Turn, takeTurn } from '../chat/turn'
 import { now } from '../kernel/clock'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
@@ -75,12 +76,12 @@ const planFor = async (turn: Turn, message: ChatMessage) => {
   const all = messages.slice(0, messages.indexOf(message))
   const before = services.coop?.heard(turn.thread, all) ?? all
   const late = AbortSignal.timeout(LONGEST)
-  const plan = await gerarEstrutura(turn, before, AbortSignal.any([turn.signal, late])).catch(({ message }: Error) => {
+  const plan = await gerarEstrutura(turn, before, AbortSignal.any([turn.signal, late])).catch((error: RequestError) => {
     turn.signal.throwIfAborted()
-    const erro = late.aborted ? t('o plano não ficou pronto a tempo. Tente reenviar o pedido.') : message
-    throw new Error(t('Modo Estrutura: {erro}', { erro }))
+    const erro = late.aborted ? { text: 'o plano não ficou pronto a tempo. Tente reenviar o pedido.' } : reasonOf(error)
+    throw failure('Modo Estrutura: {erro}', { erro })
   })
-  if (!plan) throw new Error(t('O Modo Estrutura não conseguiu montar o plano desta vez. Tente reenviar o pedido.'))
+  if (!plan) throw failure('O Modo Estrutura não conseguiu montar o plano desta vez. Tente reenviar o pedido.')
   return planFields({
     ...planOf(message),
     ...plan,

@@ -13,7 +13,7 @@ import { framed } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
 import { withPictures } from '../../chat/vision'
 import { now } from '../../kernel/clock'
-import { t } from '../../kernel/language'
+import { failure, t } from '../../kernel/language'
 import { coopToast } from '../../kernel/notice'
 import { type ChatMessage, newMessage } from '../../threads/message'
 import { getThreadKind } from '../../threads/thread'
@@ -92,7 +92,7 @@ export const mcpAgentTurn = async (
 ): Promise<Answer> => {
   const { thread, signal } = turn
   const { tools, mapa } = mcpAgentToolsSchema()
-  if (!tools.length) throw new Error(t('Nenhuma ferramenta MCP online para o modo agente.'))
+  if (!tools.length) throw failure('Nenhuma ferramenta MCP online para o modo agente.')
   const directives = [AGENT_DIRECTIVE, ONLY_DATA].map(content => ({ role: 'system' as const, content }))
   let { request } = turn
   let said: Said[] = []
