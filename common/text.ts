@@ -1,8 +1,7 @@
 /** A text with every `{name}` filled in. */
 export const filled = (text: string, values?: Record<string, unknown>): string => {
-  let all = text
-  for (const name in values) all = all.replaceAll(`{${name}}`, () => String(values[name]))
-  return all
+  const all = values ?? {}
+  return text.replace(/\{([^{}]+)\}/g, (place, name) => (Object.hasOwn(all, name) ? String(all[name]) : place))
 }
 
 /** The beginning of a text. No emoji is cut in two: not every program takes half of one. */

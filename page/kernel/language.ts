@@ -54,11 +54,19 @@ export interface Said {
   values?: Record<string, string | number | Said>
 }
 
-/** Whether this is such a text, where somebody else's device wrote it. */
-export const isSaid = (told: unknown): told is Said => {
+/**
+ * Whether this is such a text, where somebody else's device wrote it. None of ours has more than ten values, nor one of them more
+ * than twice: others could make words without end of a few.
+ */
+export const isSaid = (told: unknown, depth = 5): told is Said => {
   const { text, values = {} } = (told ?? {}) as Said
-  const isValue = (value: unknown) => ['string', 'number'].includes(typeof value) || isSaid(value)
-  return typeof text === 'string' && !!values && Object.values(values).every(isValue)
+  if (typeof text !== 'string' || !values || !depth) return false
+  const all = Object.entries(values)
+  if (all.length > 10) return false
+  return all.every(
+    ([name, value]) =>
+      text.split(`{${name}}`).length <= 3 && (['string', 'number'].includes(typeof value) || isSaid(value, depth - 1)),
+  )
 }
 
 export const say = ({ text, values = {} }: Said): string => {

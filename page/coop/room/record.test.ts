@@ -13,7 +13,12 @@ test('a failure comes as data too, for readers of every language', () => {
   const words = { text: 'Erro {n}', values: { n: { text: 'Seu limite diário acabou.' } } }
   const failed = { content: 'Erro 1', failure: 'Erro 1' }
   expect(sent({ ...failed, failureWords: JSON.stringify(words) })).toMatchObject({ ...failed, failureWords: words })
-  for (const told of ['{', 'null', '{"text":"x","values":null}', '{"text":"x","values":{"n":[]}}']) {
+  let endless: object = { text: 'x' }
+  for (let times = 0; times < 40; times++) endless = { text: '{n}{n}', values: { n: endless } }
+  const others = [{ text: 'x', values: null }, { text: 'x', values: { n: [] } }, endless].map(told =>
+    JSON.stringify(told),
+  )
+  for (const told of ['{', 'null', ...others]) {
     expect(sent({ ...failed, failureWords: told })).not.toHaveProperty('failureWords')
   }
 })
