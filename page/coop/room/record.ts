@@ -1,3 +1,4 @@
+import { parsed } from '../../../common/json'
 import { wordsOf } from '../../chat/transcript'
 import { failure, fmtNumber, isSaid } from '../../kernel/language'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
@@ -100,13 +101,7 @@ const ownWordsIn = (told: unknown): OwnWords[] => {
     : []
 }
 
-const dataIn = (told: unknown): unknown => {
-  try {
-    return JSON.parse(text(told, 4000))
-  } catch {
-    return undefined // Nobody has told any, or another program did.
-  }
-}
+const dataIn = (told: unknown): unknown => parsed(text(told, 4000))
 
 /** A task's card shows no more of its description than its beginning. */
 const taskOf = ({ task }: ChatMessage) => task && { ...task, ...('desc' in task && { desc: task.desc.slice(0, 1000) }) }
