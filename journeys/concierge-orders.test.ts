@@ -139,7 +139,8 @@ test('the person allows what waits one by one or at once, and the model hears of
   await request(page, 'O que diz o arquivo?')
   const run = (name: string) => card(page, `Seja ${name}`).getByRole('button', { name: 'Executar' })
   await expect.poll(() => told).toContain('AGUARDA: criar-skill')
-  await Promise.all([run('Curta').click(), run('Calma').click()])
+  // The second one before the model has answered to the first: a mouse does one after the other.
+  for (const name of ['Curta', 'Calma']) await run(name).click()
   await expect.poll(() => told.split('OK: criar-skill').length - 1).toBe(2)
   await panel(page).getByRole('button', { name: 'Executar tudo' }).click()
   await expect.poll(() => told.split('OK: criar-skill').length - 1).toBe(4)
