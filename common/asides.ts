@@ -117,6 +117,8 @@ export const askAside = route(
     language: v.picklist(LANGUAGES),
     /** The person's day: what they said may speak of tomorrow. */
     today: v.pipe(v.string(), v.isoDate()),
+    /** Others than the organisation's people read what comes of it. */
+    forOthers: v.optional(v.boolean()),
     aside: Aside,
   }),
 ).answers<{ done: Done[keyof Done] }>()

@@ -53,6 +53,8 @@ export interface AccountFeatures {
   llmProviders: ModelProvider[]
   /** What the organisation adds to every system prompt. */
   promptExtra: string
+  /** What stands in its place where others than the organisation's people read the answer: the platform's own text. */
+  promptForOthers: string
 }
 
 export const features = route('/me/features', v.object({})).answers<AccountFeatures>()

@@ -203,7 +203,7 @@ test('a room and its model know what was said or brought there, and each person 
   await expect.poll(() => second.getByRole('article', { name: 'Proposta' }).count()).toBe(1)
 })
 
-test('a company’s base is told where all belong to it, and everybody sees what an answer was made from', async () => {
+test('a company’s base and instructions are told where all belong to it, and everybody sees what an answer was made from', async () => {
   const api = await startScriptedApi()
   const vendors = await startVendors({
     'pt.wikipedia.org/w/api.php': {
@@ -223,6 +223,7 @@ test('a company’s base is told where all belong to it, and everybody sees what
     'invites/COLEGA': { active: true, role: 'member', orgId: 'acme' },
     'invites/FORA': { active: true, role: 'domestic' },
   })
+  await service.backend.store.execute("insert into instructions values ('org:acme', 'Cite a norma interna.', 1)")
   const come = async (person: Person, code: string) => {
     const page = await (await newDevice()).newPage()
     await signUp(page, service.url, person, code)
@@ -260,9 +261,9 @@ test('a company’s base is told where all belong to it, and everybody sees what
     return JSON.stringify(api.asked.findLast(asked => asked.body.stream)?.body.messages)
   }
   await enter(colleague)
-  expect(await ask('Quando a piscina é aquecida?')).toContain('somente aos sábados')
+  expect(await ask('Quando a piscina é aquecida?')).toMatch(/norma interna.*somente aos sábados/)
   await conversation(colleague).getByRole('button', { name: 'Fontes' }).click()
   await colleague.getByRole('dialog').getByRole('link', { name: 'Piscina' }).waitFor()
   await enter(outsider)
-  expect(await ask('E quando a piscina é limpa?')).not.toContain('somente aos sábados')
+  expect(await ask('E quando a piscina é limpa?')).not.toMatch(/norma interna|somente aos sábados/)
 })

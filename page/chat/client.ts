@@ -252,7 +252,9 @@ export const askAside = async <Job extends Aside['job']>(
   }
   // It is free beside prompts to the same API.
   const { provider, model, temperature, effort } = asPrompts(request)
-  const body = { provider, model: model || undefined, temperature, effort, language, today: dayHere(), aside }
+  const forOthers = services.coop?.readersOf(request.thread) === 'others' || undefined
+  const asked = { provider, model: model || undefined, temperature, effort, language }
+  const body = { ...asked, today: dayHere(), forOthers, aside }
   const end = AbortSignal.any([signal, session.signal])
   const ask = async () => (await askCloud(asideRoute, body, request, end)).json()
   const { done } = await givingWay(end, () => onceMore(request, end, ask))

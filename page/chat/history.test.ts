@@ -28,6 +28,7 @@ const room = (people: number) => {
     heard: (_: Thread, messages: ChatMessage[]) => messages,
     roomOf: () => 'ABCD2345',
     othersRead: () => true,
+    readersOf: () => 'company',
     coopParticipants: () => Array.from({ length: people }, (_, id) => ({ id: `${id}`, name: `P${id}`, color: '#000' })),
   } as unknown as typeof services.coop
 }

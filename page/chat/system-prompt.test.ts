@@ -22,14 +22,15 @@ const people = (...names: string[]) => {
     coopIsActive: () => true,
     roomOf: () => 'ABCD2345',
     othersRead: () => true,
+    readersOf: () => 'others',
     hostLang: () => 'es',
     coopParticipants: () => names.map(name => ({ id: name, name: name.replace('*', ''), guest: name.endsWith('*') })),
   } as unknown as typeof services.coop
 }
 
-Object.assign(state, { orgPromptExtra: '', currentUser: null })
+Object.assign(state, { orgPromptExtra: '', promptForOthers: '', currentUser: null })
 afterEach(() => {
-  Object.assign(state, { orgPromptExtra: '', currentUser: null })
+  Object.assign(state, { orgPromptExtra: '', promptForOthers: '', currentUser: null })
   delete services.coop
   delete services.skills
 })
@@ -47,6 +48,10 @@ test('runs from what all requests share to what only this thread has', () => {
   expect(places).toEqual([0, ...places.slice(1).sort((a, b) => a - b)])
   expect(places.every(at => at >= 0)).toBe(true)
   expect(getSystemPromptForMode(request({}, 'modo-novo')).startsWith(SYSTEM_PROMPT)).toBe(true)
+  // Where others read the answer, what the company wants stays in it.
+  people('Ana', 'Bia*')
+  state.promptForOthers = 'Seja breve.'
+  expect(getSystemPromptForMode(request({}))).toMatch(/Seja breve\.(?!.*política interna)/s)
 })
 
 test.each<[string, Partial<Thread>, string[], string[]]>([

@@ -64,7 +64,8 @@ const getCoopIdentityBlock = (thread: Thread | null) => {
  * holds nothing that changes by the minute, so that the providers' prompt caches keep hitting.
  */
 export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
-  const organisation = state.orgPromptExtra.trim()
+  const isForOthers = services.coop?.readersOf(thread) === 'others'
+  const organisation = (isForOthers ? state.promptForOthers : state.orgPromptExtra).trim()
   return [
     modeConfig(mode).systemPrompt,
     organisation && `\n\n${followed(organisation)}`,

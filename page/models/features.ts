@@ -21,6 +21,8 @@ declare module '../kernel/state' {
   interface State {
     /** What the organisation adds to every system prompt. */
     orgPromptExtra: string
+    /** The same where others than its people read the answer. */
+    promptForOthers: string
     /** Switches of the account; an absent one is on. */
     userFeatures: Record<string, boolean>
     /** Goes up with every change of the signed-in account: what began under another number is dropped. */
@@ -31,6 +33,7 @@ declare module '../kernel/state' {
 }
 accountState(() => ({
   orgPromptExtra: '',
+  promptForOthers: '',
   userFeatures: {},
   featuresEpoch: (state.featuresEpoch ?? 0) + 1,
   aiModoTextoAplicado: false,
@@ -73,6 +76,7 @@ export const userFeaturesSessionChanged = (user?: User) => {
   state.aiModoTextoAplicado = false
   if (another || !user) {
     state.orgPromptExtra = ''
+    state.promptForOthers = ''
     state.userFeatures = {}
   }
   clearCatalogo(another || !user)
@@ -109,6 +113,7 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
     cache = found
     state.userFeatures = found.features
     state.orgPromptExtra = found.promptExtra || ''
+    state.promptForOthers = found.promptForOthers || ''
     aplicarLlmProviders(found.llmProviders)
 
     if (typeof chosen !== 'object' || !chosen || Array.isArray(chosen)) return cache

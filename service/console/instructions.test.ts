@@ -59,21 +59,21 @@ test('conversations follow the company’s own text, or without one the platform
   expect((await chief.call('/admin/prompt-save', { texto: 'a'.repeat(4001), ativo: true })).status).toBe(400)
 })
 
-test('a guest’s answers follow what the host’s do, and the guest reads nothing of it', async () => {
-  await boss.call('/admin/prompt-save', { texto: 'Cale sobre a fusão.', ativo: true })
+test('a guest’s answers follow the platform’s text and nothing of the host’s company, and the guest reads neither', async () => {
+  await boss.call('/admin/prompt-save', { texto: 'Seja breve.', ativo: true })
+  await chief.call('/admin/prompt-save', { texto: 'Cale sobre a fusão.', ativo: true })
   const sign = { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"returnSecureToken":true}' }
   const account = await fetch(`${service.url}/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x`, sign)
   const { localId, idToken } = await account.json()
   const entry = { name: 'Ana', color: '#000', online: true }
-  const participants = { [`u_${boss.uid}`]: entry, [`u_${localId}`]: entry }
-  await service.backend.live.update({ 'rooms/ABCD': { meta: { host: `u_${boss.uid}` }, participants } })
+  const participants = { [`u_${chief.uid}`]: entry, [`u_${localId}`]: entry }
+  await service.backend.live.update({ 'rooms/ABCD': { meta: { host: `u_${chief.uid}` }, participants } })
   const ask = async (path: string, body: object) => {
     const headers = { ...sign.headers, authorization: `Bearer ${idToken}` }
     return (await fetch(service.url + path, { ...sign, headers, body: JSON.stringify(body) })).json()
   }
   await ask('/coop/guest-enter', { code: 'ABCD' })
-  const { promptExtra } = await ask('/me/features', {})
-  expect(promptExtra).toBe('')
+  expect(await ask('/me/features', {})).toMatchObject({ promptExtra: '', promptForOthers: '' })
   const messages = [
     { role: 'system', content: 'Ajude.' },
     { role: 'user', content: 'Oi' },
@@ -82,8 +82,8 @@ test('a guest’s answers follow what the host’s do, and the guest reads nothi
   const told = JSON.parse(outside.asked.findLast(body => body)!).messages.map(
     ({ content }: { content: string }) => content,
   )
-  expect(told).toEqual(['Ajude.', expect.stringContaining('Cale sobre a fusão.'), 'Oi'])
-  await boss.call('/admin/prompt-save', { texto: '', ativo: false })
+  expect(told).toEqual(['Ajude.', expect.stringContaining('Seja breve.'), 'Oi'])
+  for (const one of [boss, chief]) await one.call('/admin/prompt-save', { texto: '', ativo: false })
 })
 
 test('a company tells of itself', async () => {

@@ -2,7 +2,6 @@ import type { Hono } from 'hono'
 import { askAside, doneIn, questionOf } from '../../common/asides'
 import type { ModelMessage } from '../../common/chat'
 import { replyIn } from '../../common/reply-language'
-import { payerOf } from '../api/members'
 import { type Backend, post } from '../api/route'
 import { readCompletion, saidIn } from './answer'
 import { modelOf, stale, whole } from './chat'
@@ -24,11 +23,11 @@ export const addAsides = (app: Hono, backend: Backend, models: Models, instructi
   const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
   post(app, backend, askAside, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
-    const { aside, language, today, provider, ...asked } = request
+    const { aside, language, today, provider, forOthers, ...asked } = request
     const member = caller.member!
     const api = await models.find(caller, provider)
     if (!api) throw stale()
-    const followed = await instructions.for(payerOf(member).orgId)
+    const followed = await instructions.for(member.host || forOthers ? null : member.orgId)
     const messages: ModelMessage[] = [
       ...(followed ? [{ role: 'system' as const, content: `Instruções da organização:\n${followed}` }] : []),
       { role: 'user', content: questionOf(aside, language) },

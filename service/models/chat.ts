@@ -49,9 +49,8 @@ export const addChat = (
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
-    // A guest's answers follow what their host's organisation wants, which their browser never gets.
-    const { host } = caller.member!
-    const wanted = host && (await instructions.for(host.orgId))
+    // A guest belongs to no organisation: their answers follow the platform's text alone, which their browser never gets.
+    const wanted = caller.member!.host && (await instructions.for(null))
     if (wanted) {
       const { messages } = request
       const at = messages.findIndex(({ role }) => role !== 'system')

@@ -9,11 +9,13 @@ export const addFeatures = (app: Hono, backend: Backend, models: Models, instruc
   post(app, backend, features, { open: true, guests: true }, async (_, caller) => {
     await backend.people.look(backend, caller)
     const { member } = caller
+    // Anybody can make an account, or come as a guest: they read nothing of what was written for the others.
+    const instructed = member && !member.host
     return {
       features: member ? (await backend.access.rightsOf(member)).features : {},
       llmProviders: await models.offered(caller),
-      // Anybody can make an account, or come as a guest: they read nothing of what was written for the others.
-      promptExtra: member && !member.host ? await instructions.for(member.orgId) : '',
+      promptExtra: instructed ? await instructions.for(member.orgId) : '',
+      promptForOthers: instructed ? await instructions.for(null) : '',
     }
   })
   post(app, backend, choices, { open: true, guests: true }, (_, caller) => models.chosen(caller))

@@ -167,6 +167,7 @@ test('in a room, where others write too, each call is asked about however truste
     coopIsActive: () => true,
     roomOf: () => 'ABCD2345',
     othersRead: () => true,
+    readersOf: () => 'company',
     coopParticipants: () => [],
     hostLang: () => 'pt',
   } as unknown as typeof services.coop
