@@ -14,7 +14,7 @@ import { accountState, state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
 import { skillsSelo } from '../skills/seal'
 import { allRead } from '../threads/load'
-import { type ChatMessage, newMessage } from '../threads/message'
+import { type ChatMessage, newMessage, saying } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
@@ -181,6 +181,16 @@ export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
     return undefined
   const base = card.scope === 'project' ? { scope: card.scope, projectId: card.projectId! } : ownBase(thread)
   return knownBase(base).keys?.has(card.key) ? card.name : undefined
+}
+
+/** What a page says that was read for the conversation alone, for others there: each reads our words in their language. */
+export const analysisTold = ({ name, url, resumo, charsTotal: b, charsAnalyzed: a }: AnalysisCard) => {
+  const stats = { text: 'analisada para o chat (sem guardar na base).' }
+  return saying(
+    { text: 'Análise de {file} — {stats}', values: { file: `**${name}**`, stats } },
+    ...(a < b ? [{ text: ' Texto parcial: {a}/{b} caracteres.', values: { a, b } }] : []),
+    `\n\n${url}\n\n${resumo}`,
+  )
 }
 
 /** What a base no longer knows stays for people to read, but no model reads it any more. */

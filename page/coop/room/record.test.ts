@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { setLanguage } from '../../kernel/language'
+import { type AnalysisCard, analysisTold } from '../../knowledge/card'
 import { saying } from '../../threads/message'
 import { received } from './record'
 
@@ -36,6 +37,16 @@ test('what the program says in somebody’s message is read in each reader’s l
   expect(sent({ ...told, content: 'Nome: Bia' })!.content).toBe('Nome: Bia')
   await setLanguage('pt')
   expect(sent({ content: read.content, ownWords: JSON.stringify(read.ownWords) })!.content).toBe(content)
+})
+
+test('a web page that was read for the conversation is told in each reader’s language too', async () => {
+  const page = { name: 'Piscina', url: 'https://a.exemplo/b', resumo: 'É funda.', charsTotal: 9, charsAnalyzed: 4 }
+  const { content, ownWords } = analysisTold(page as AnalysisCard)
+  await setLanguage('en')
+  expect(sent({ content, ownWords: JSON.stringify(ownWords) })!.content).toBe(
+    'Analysis of **Piscina** — analysed for the chat (not kept in the base). Partial text: 4/9 characters.\n\nhttps://a.exemplo/b\n\nÉ funda.',
+  )
+  await setLanguage('pt')
 })
 
 test.each([

@@ -2,6 +2,7 @@ import { parsed } from '../../../common/json'
 import { wordsOf } from '../../chat/transcript'
 import { failure, fmtNumber, isSaid } from '../../kernel/language'
 import { coopSafeColor, coopSafeUrl } from '../../kernel/person'
+import { analysisTold } from '../../knowledge/card'
 import { estruturaDeDados, setPlan } from '../../structure/plan'
 import { cardFields, readCard } from '../../tasks/stored-card'
 import { type ChatMessage, cutShort, hasFailed, newMessage, type OwnWords, sayingAnew } from '../../threads/message'
@@ -76,9 +77,12 @@ export const isShared = (message: ChatMessage) =>
   !isPrivate(message) &&
   /\S/.test(readable(message))
 
+const toldOf = (message: ChatMessage) =>
+  message.analysis ? analysisTold(message.analysis) : { content: readable(message), ownWords: message.ownWords }
+
 /** What a room shows of a message. */
 export const contentOf = (message: ChatMessage) =>
-  readable(message).slice(0, hasFailed(message) ? LONGEST_FAILURE : LONGEST)
+  toldOf(message).content.slice(0, hasFailed(message) ? LONGEST_FAILURE : LONGEST)
 
 const isWebAddress = (url: unknown): url is string => /^https?:\/\/.{1,1990}$/i.test(text(url, 2000))
 
@@ -111,7 +115,8 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
   const { failure, failureWords } = missingIn(message)
   const words = asText(failureWords, 2000)
-  const ownWords = asText(message.ownWords?.length && message.ownWords, 4000)
+  const { ownWords: own } = toldOf(message)
+  const ownWords = asText(own?.length && own, 4000)
   const task = asText(taskOf(message), 4000)
   const { genImageUrl = '' } = message
   const sources = (message.sources ?? []).filter(({ url = '' }) => isWebAddress(url)).slice(0, MOST_SOURCES)
