@@ -131,14 +131,12 @@ const handOver = async (session: Session, { id, name }: Participant) => {
 const asHost = (work: Promise<unknown>) =>
   work.catch(error => coopToast(t('Não foi possível: {erro}', { erro: error.message })))
 
-const remove = async (session: Session, { id, name }: Participant) => {
-  const text = t(
-    'Remover {nome} da sala?\n\nCom a mesma conta, essa pessoa não volta a esta sala, nem quando você a reabrir.',
-    {
-      nome: name,
-    },
-  )
-  if ((await sure(text, t('Remover'), true)) && state.coopSession === session) await asHost(removeFromRoom(session, id))
+const remove = async (session: Session, { id, name, guest }: Participant) => {
+  const text = guest
+    ? 'Remover {nome} da sala?\n\nQuem tem o link pode entrar de novo como outro convidado. Para impedir isso, encerre esta sessão e inicie uma nova: ela tem outro código.'
+    : 'Remover {nome} da sala?\n\nCom a mesma conta, essa pessoa não volta a esta sala, nem quando você a reabrir.'
+  if ((await sure(t(text, { nome: name }), t('Remover'), true)) && state.coopSession === session)
+    await asHost(removeFromRoom(session, id))
 }
 
 const person = (session: Session, participant: Participant) => {
