@@ -59,9 +59,9 @@ promptGates.add({
 })
 
 /** Follows the host's coming and going for a guest. */
-const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
+const begin = (session: CoopSession, room: Room) => {
   if (!state.currentUser?.guest) return
-  roomToJoin.set(code)
+  roomToJoin.set(room.code)
   ownHost = undefined
   let before: boolean | undefined
   /** Who was asked to let them in after their own host had left: a colleague of that one does. */
@@ -75,10 +75,10 @@ const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
     if (now === before || !state.currentUser?.guest) return
     if (!now && !session.isOver && host !== ownHost && host !== other && coopParticipant(host)?.online) {
       other = host
-      entering = enter(code).catch(() => {}) // Then they may only read, which they are told now.
+      entering = enter(room.code).catch(() => {}) // Then they may only read, which they are told now.
       return void entering.then(follow)
     }
-    if (now) entering = enter(code).catch(error => coopToast(error.message))
+    if (now) entering = enter(room.code).catch(error => coopToast(error.message))
     if (now && before === false) {
       takeBack()
       coopToast(t('O anfitrião voltou — você pode promptar de novo.'))
@@ -99,8 +99,8 @@ const begin = (session: CoopSession, { code, live, at, onEnd }: Room) => {
     }
     before = now
   }
-  onEnd.push(live.onValue(at('participants'), follow), live.onValue(at('meta'), follow), follow, () =>
-    roomToJoin.set(''),
-  )
+  room.follow('participants', follow)
+  room.follow('meta', follow)
+  room.onEnd.push(follow, () => roomToJoin.set(''))
 }
 sessionParts.add({ name: 'guests', order: 50, begin })

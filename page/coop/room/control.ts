@@ -24,6 +24,7 @@ import {
   coopRealtimeAvailable,
   coopSelfIdProvavel,
   coopThreadPodeSerCompartilhada,
+  isLeader,
   isOnThread,
   ownName,
   type Participant,
@@ -38,7 +39,8 @@ const signal = (): [Promise<void>, () => void] => {
   return [new Promise(done => (give = done)), () => give()]
 }
 
-const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Session => {
+/** A session that this person leads, until its room says that somebody else does. */
+const newSession = (thread: Thread | null, self?: Partial<Participant>): Session => {
   const selfId = coopSelfIdProvavel() ?? 'self'
   const avatar = coopSafeUrl(state.currentUser?.avatar)
   const own = { id: selfId, name: ownName(), color: COOP_COLORS[0], avatar, online: true, localMode: false }
@@ -54,8 +56,8 @@ const newSession = (thread: Thread | null, self: Partial<Participant> = {}): Ses
     over,
     end,
     simulated: false,
-    meta: {},
-    participants: [{ ...own, isHost: false, guest: !!state.currentUser?.guest, ...self }],
+    meta: { host: selfId },
+    participants: [{ ...own, guest: !!state.currentUser?.guest, ...self }],
     turnHolder: null,
     chatLog: [],
     typing: {},
@@ -71,14 +73,15 @@ const isGuest = async ({ live, at, selfId }: Room) => {
 /** Tells the room that its guest has become a member. One that has gone would seem to have this one person, without a name. */
 export const nowMember = () => {
   const { room, selfId, isOver } = state.coopSession ?? {}
-  if (room && !isOver) void room.live.set(room.at(`participants/${selfId}/guest`), false).catch(() => {}) // The room has gone.
+  if (room && !isOver) room.write({ [`participants/${selfId}/guest`]: false }).catch(() => {}) // The room has gone.
 }
 
 /** Takes the place in the room, and has everything follow it. */
 const enter = async (session: Session, room: Room) => {
   const [self] = session.participants
   self.guest = await isGuest(room)
-  const { name, color, avatar, isHost, guest } = self
+  const { name, color, avatar, guest } = self
+  const isHost = isLeader(session, self)
   await standIn(room, { name: name.slice(0, 120), color, avatar, isHost, localMode: false, ...(guest && { guest }) })
   if (state.coopSession !== session) return leaveRoom(room)
   session.room = room
@@ -111,9 +114,24 @@ const describe = (session: Session, { live, at, code }: Room, title: string, reo
 }
 
 /** Who leads a room and is there. */
-const leaderOf = async ({ live, at }: Room) => {
-  const host: string | undefined = (await soon(live.get(at('meta/host')))).val()
-  return host && (await soon(live.get(at(`participants/${host}/online`)))).val() ? host : null
+const leaderOf = async ({ read }: Room): Promise<string | null> => {
+  const host = await read('meta/host')
+  return host && (await read(`participants/${host}/online`)) ? host : null
+}
+
+/** Has a session open its room, new or under its old code, and tells what came of it. */
+const lead = async (session: Session, begin: (room: Room) => Promise<string | undefined>, code = coopGenRoomId()) => {
+  state.coopSession = session
+  redraw()
+  try {
+    const told = await begin(await findRoom(code, session.selfId))
+    if (told && state.coopSession === session) coopToast(told)
+  } catch (error) {
+    if (state.coopSession !== session) return
+    dropSession()
+    coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
+  }
+  redraw()
 }
 
 /** Starts a session on a thread as its host. With a code, it goes on in the room that the thread had. */
@@ -132,28 +150,34 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
   leaveSession()
   // Whoever shares a thread has chosen that it is no Vault one.
   if (needsKind(thread)) thread.kind = 'sync'
-  const session = newSession(thread, { isHost: true })
+  const session = newSession(thread)
   session.opens = true
   session.simulated = !coopRealtimeAvailable()
-  state.coopSession = session
-  redraw()
   if (session.simulated) {
+    state.coopSession = session
+    redraw()
     return coopToast(t('Sessão CO-OP iniciada (modo local). Configure o Firebase para tempo real.'))
   }
-  try {
-    const room = await findRoom(code ?? coopGenRoomId(), session.selfId)
-    if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
+  const isLeft = () => state.coopSession !== session
+  const begin = async (room: Room) => {
     const leader = code && (await leaderOf(room))
-    if (state.coopSession !== session) return
+    if (isLeft()) return
     // Somebody else leads it by now, and may refuse this person.
     if (code && leader && leader !== session.selfId) {
       dropSession()
-      return void (await coopJoinSession(code, () => bringIn(thread, code, all)))
+      await coopJoinSession(code, () => bringIn(thread, code, all))
+      return
     }
     // What a model has called it since may tell of what stays with its person.
-    const title = all ? thread.title : (await soon(room.live.get(room.at('meta/threadTitle')))).val()
-    await describe(session, room, title || thread.givenTitle || t('Sessão'), !!code)
-    if (state.coopSession !== session) return
+    const title = all ? thread.title : await room.read('meta/threadTitle')
+    try {
+      await describe(session, room, title || thread.givenTitle || t('Sessão'), !!code)
+    } catch (error) {
+      // The code was somebody else's first: this thread gets one of its own.
+      if (isLeft() || !code || !/permission/i.test((error as Error).message)) throw error
+      await open(thread, all)
+    }
+    if (isLeft()) return
     const shown = bringIn(thread, room.code, all)
     thread.coopRoom = room.code
     // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
@@ -161,43 +185,24 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
     delete thread.coopBannerHidden
     void saveThread(thread)
     await enter(session, room)
-    if (state.coopSession !== session) return
     // A room that still stood has other versions of some.
-    for (const message of shown) noteChanged(message)
-    coopToast(
-      code
-        ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
-        : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code }),
-    )
-  } catch (error) {
-    if (state.coopSession !== session) return
-    dropSession()
-    // The code was somebody else's first: this thread gets one of its own.
-    if (code && /permission/i.test((error as Error).message)) return open(thread, all)
-    coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
+    if (!isLeft()) for (const message of shown) noteChanged(message)
+    return code
+      ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
+      : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code })
   }
-  redraw()
+  await lead(session, begin, code)
 }
 
 /** Opens a room in which colleagues watch the coding agent of this window. */
-export const coopStartCodeSession = async (title: string) => {
+export const coopStartCodeSession = (title: string) => {
   leaveSession()
-  const session = newSession(null, { isHost: true })
-  state.coopSession = session
-  redraw()
-  try {
-    const room = await findRoom(coopGenRoomId(), session.selfId)
-    if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
+  const session = newSession(null)
+  return lead(session, async room => {
     await describe(session, room, title)
     await enter(session, room)
-    if (state.coopSession !== session) return
-    coopToast(t('Sala CO-OP de código criada. Código: {codigo}', { codigo: room.code }))
-  } catch (error) {
-    if (state.coopSession !== session) return
-    dropSession()
-    coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
-  }
-  redraw()
+    return t('Sala CO-OP de código criada. Código: {codigo}', { codigo: room.code })
+  })
 }
 
 /** Opens the room of the open thread again. Whoever only joined it joins it again: it is somebody else's. */
@@ -255,21 +260,19 @@ const freeName = (others: Record<string, Partial<Participant>>) => {
 
 /** Looks whether the room takes this person, and tells them if not. */
 const placeIn = async (room: Room) => {
-  const { live, at, code, selfId } = room
-  const [meta, people]: [RoomMeta | null, Record<string, Partial<Participant>> | null] = await soon(
-    Promise.all([live.get(at('meta')), live.get(at('participants'))]).then(([meta, all]) => [meta.val(), all.val()]),
-  )
+  const { code, selfId } = room
+  const meta: RoomMeta | null = await room.read('meta')
+  const others: Record<string, Partial<Participant>> = { ...(await room.read('participants')) }
   if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
   if (await wasRemoved(room)) return refuse(t('O anfitrião tirou você desta sala.'))
-  const others = { ...people }
   delete others[selfId]
   if (state.currentUser?.guest && !others[meta.host]?.online) {
     return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
   }
-  const isHost = meta.host === selfId
   const there = Object.values(others).filter(({ online }) => online)
-  if (!isHost && there.length >= MOST_PARTICIPANTS) return refuse(t('A sala está cheia (6 participantes).'))
-  return { meta, name: freeName(others), color: freeColors(others)[0] ?? COOP_COLORS[0], isHost }
+  if (meta.host !== selfId && there.length >= MOST_PARTICIPANTS)
+    return refuse(t('A sala está cheia (6 participantes).'))
+  return { meta, name: freeName(others), color: freeColors(others)[0] ?? COOP_COLORS[0] }
 }
 
 /** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
@@ -299,16 +302,15 @@ const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
   const user = state.currentUser
   try {
     const room = await findRoom(code, coopSelfIdProvavel() ?? '')
-    if (!room) throw new Error(t('Falha de conexão. Verifique sua internet.'))
     const place = await placeIn(room)
     const isCode = !!place && isWatched(place.meta)
     const known = place && !isCode && (await threadOfRoom(code))
     if (state.currentUser !== user || !place) return false
-    const { meta, name, color, isHost } = place
+    const { meta, name, color } = place
     leaveSession()
     taken?.()
     const thread = isCode ? null : known || newCopy(code, meta)
-    const session = newSession(thread, { name, color, isHost })
+    const session = newSession(thread, { name, color })
     session.meta = meta
     state.coopSession = session
     if (thread && !known) void storeThread(thread)

@@ -6,8 +6,8 @@ import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { activeThread } from '../../threads/thread'
-import { coopIsActive, coopParticipant, peopleThere } from './session'
-import { coopCanRequest, turnHolder } from './turn'
+import { coopIsActive, coopParticipant, peopleThere, turnHolder } from './session'
+import { coopCanRequest } from './turn'
 import { typingNow } from './typing'
 
 const turnBanner = () => {

@@ -7,34 +7,31 @@ import { freeTurn } from './room'
 import { coopParticipant, type Session } from './session'
 
 /** Asks somebody to lead the room. They do once they have agreed, since guests then use the models of their account. */
-export const askToLead = ({ room }: Session, id: string) => room!.live.set(room!.at('meta/next'), id)
+export const askToLead = ({ room }: Session, id: string) => room!.write({ 'meta/next': id })
 
 /** Answers that question. Who agrees leads from this write on, so that nobody ever sees two hosts. */
 const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
-  const { live, at } = room!
   const lead = {
     'meta/host': selfId,
     [`participants/${selfId}/isHost`]: true,
     ...(coopParticipant(meta.host) && { [`participants/${meta.host}/isHost`]: false }),
   }
-  await live
-    .update(at(), { 'meta/next': null, ...(agrees && lead) })
+  await room!
+    .write({ 'meta/next': null, ...(agrees && lead) })
     .catch(error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })))
 }
 
 /** Takes somebody out of the room, who doesn't come back under its code with the same account. */
-export const removeFromRoom = ({ room, turnHolder }: Session, id: string) => {
-  const { live, at } = room!
-  return live.update(at(), {
+export const removeFromRoom = ({ room, turnHolder }: Session, id: string) =>
+  room!.write({
     [`participants/${id}`]: null,
     [`typing/${id}`]: null,
     [`removed/${id}`]: true,
     ...(turnHolder === id && { turn: freeTurn(room!, true) }),
   })
-}
 
 /** Lets the next one ask, where somebody doesn't give the turn back. */
-export const takeTurnBack = ({ room }: Session) => room!.live.set(room!.at('turn'), freeTurn(room!, true))
+export const takeTurnBack = ({ room }: Session) => room!.write({ turn: freeTurn(room!, true) })
 
 /** The question to whoever is asked to lead the room, on every screen. */
 export const leadQuestion = () => {

@@ -8,7 +8,7 @@ import { isKnown, known } from './marks'
 import { coopEstruturaToDb, planChanged } from './plans'
 import { contentOf, isShared, recordOf } from './record'
 import { freeTurn } from './room'
-import { type CoopSession, coopThreadPodeSerCompartilhada, sessionParts } from './session'
+import { type CoopSession, coopThreadPodeSerCompartilhada, isHeldUp, sessionParts } from './session'
 
 /** So many at a time, since a write is limited. */
 const AT_ONCE = 100
@@ -23,7 +23,7 @@ const askedBefore = ({ messages }: Thread, answer: ChatMessage) => {
 const publishMessages = async (session: CoopSession, messages: ChatMessage[]) => {
   const { room, thread } = session
   if (!room || room.ended || !(thread.coopGuest || coopThreadPodeSerCompartilhada(thread))) return
-  const { live, at } = room
+  const { live, at, write } = room
   const fresh = messages.filter(message => !places.has(message.mid) && isShared(message))
   for (let first = 0; first < fresh.length && !room.ended; first += AT_ONCE) {
     const records: Record<string, object> = {}
@@ -46,7 +46,7 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
         estruturaSnapshot: card,
       })
     }
-    await live.update(at(), records).catch(error => console.warn('[coop] publish msg falhou:', error.message))
+    await write(records).catch(error => console.warn('[coop] publish msg falhou:', error.message))
   }
   bringInOrder(thread)
 }
@@ -64,43 +64,39 @@ const bringAll = (session: CoopSession) =>
 /** What an older answer may have had besides its text. */
 const NOTHING = { failure: null, failureWords: null, ownWords: null, task: null, sources: null, genImageUrl: null }
 
-/** What could not be brought while somebody else had the turn. */
-const waiting = new Set<() => void>()
-
-/**
- * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
- * may have freed.
- */
-const bringAnew = (session: CoopSession, message: ChatMessage, key: string, again = true) => {
-  const room = session.room!
-  const { live, at, selfId } = room
-  const { ts, ...record } = recordOf(message, session)
-  const fields = Object.entries({ ...NOTHING, ...record, changedTs: ts })
-  live
-    .update(at(), {
-      turn: { holder: selfId, ts },
-      ...Object.fromEntries(fields.map(([name, value]) => [`messages/${key}/${name}`, value])),
-    })
-    .catch(error => {
-      console.warn('[coop] publish msg falhou:', error.message)
-      if (again) waiting.add(() => bringAnew(session, message, key, false))
-    })
-  live.set(at('turn'), freeTurn(room)).catch(() => {}) // Somebody else has it by now.
-}
-
 /** What was said anew in the place of something that the room has, until it has that too. */
 const changed = new Set<ChatMessage>()
 
 export const noteChanged = (message: ChatMessage) => void changed.add(message)
 
 /**
+ * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
+ * may have freed.
+ */
+const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
+  const room = session.room!
+  const { ts, ...record } = recordOf(message, session)
+  const fields = Object.entries({ ...NOTHING, ...record, changedTs: ts })
+  room
+    .write({
+      turn: { holder: room.selfId, ts },
+      ...Object.fromEntries(fields.map(([name, value]) => [`messages/${key}/${name}`, value])),
+    })
+    .catch(error => {
+      console.warn('[coop] publish msg falhou:', error.message)
+      if (isHeldUp()) changed.add(message)
+    })
+  room.write({ turn: freeTurn(room) }).catch(() => {}) // Somebody else has it by now.
+}
+
+/**
  * Brings what the room lacks: whoever opened it all that it knows of their thread, and everybody what they have said there, also
- * what a lost connection or a closed window kept from it. New versions of an answer wait for the end of the turn.
+ * what a lost connection or a closed window kept from it. New versions of an answer wait until nobody else has the turn.
  */
 export const bring = (session: CoopSession) => {
   if (!session.isBrought) return
   void bringAll(session)
-  if (state.answering === session.thread || session.room?.ended) return
+  if (state.answering === session.thread || isHeldUp() || session.room?.ended) return
   for (const message of changed) {
     const place = places.get(message.mid)
     if (!place || !isKnown(session.room?.code, message) || !isShared(message)) continue
@@ -117,14 +113,6 @@ sessionParts.add({
     changed.clear()
     followMessages(session, room)
     const { live, at, onEnd } = room
-    waiting.clear()
-    onEnd.push(
-      live.onValue(at('turn/holder'), holder => {
-        if (holder.exists()) return
-        for (const bringIt of waiting) bringIt()
-        waiting.clear()
-      }),
-    )
     const begin = async () => {
       await bringAll(session)
       session.isBrought = true

@@ -27,7 +27,6 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
   color: coopSafeColor(entry.color) || COOP_COLORS[0],
   // Whoever has the link is a guest: a picture of theirs would tell its server where each of the others is.
   avatar: entry.guest === true ? null : coopSafeUrl(entry.avatar),
-  isHost: entry.isHost === true,
   online: entry.online !== false,
   localMode: entry.localMode === true,
   guest: entry.guest === true,
@@ -60,7 +59,7 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
   const color = ownColor(people, session.selfId)
   if (color !== people[session.selfId].color) {
     // Whoever comes or goes next has it tried again.
-    room.live.set(room.at(`participants/${session.selfId}/color`), color).catch(() => {})
+    room.write({ [`participants/${session.selfId}/color`]: color }).catch(() => {})
   }
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
   session.isPeopled = true
@@ -80,8 +79,7 @@ export const tellTitle = (thread: Thread) => {
   if (session?.thread !== thread || !session.room || session.room.ended || thread.title === session.title) return
   session.title = thread.title
   if (!coopIsHost() || !thread.title.trim()) return
-  const { live, at } = session.room
-  live.set(at('meta/threadTitle'), thread.title.slice(0, 200)).catch(() => {}) // Somebody else leads the room by now.
+  session.room.write({ 'meta/threadTitle': thread.title.slice(0, 200) }).catch(() => {}) // Somebody else leads it by now.
 }
 
 const takeTitle = ({ thread, meta }: Session, title = '') => {
@@ -93,12 +91,11 @@ const takeTitle = ({ thread, meta }: Session, title = '') => {
 
 const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
   if (!meta?.host) return roomIsOver(session, room)
-  const { live, at } = room
   const { host: before, next } = session.meta
   takeTitle(session, meta.threadTitle)
   session.meta = meta
   const isMine = meta.host === session.selfId
-  if (isMine && meta.hostLang !== state.i18nLang) void live.set(at('meta/hostLang'), state.i18nLang)
+  if (isMine && meta.hostLang !== state.i18nLang) void room.write({ 'meta/hostLang': state.i18nLang })
   if (before && before !== meta.host) {
     coopToast(
       isMine
@@ -119,20 +116,18 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
 }
 
 /** Tells the room whether this person's own model server answers. */
-export const coopPublishLocalMode = async (room: Room) => {
-  const { live, at, selfId } = room
-  if ((await checkLocalServerOnline()) && !room.ended) await live.set(at(`participants/${selfId}/localMode`), true)
+const coopPublishLocalMode = async (room: Room) => {
+  if ((await checkLocalServerOnline()) && !room.ended) {
+    await room.write({ [`participants/${room.selfId}/localMode`]: true })
+  }
 }
 
 roomParts.add({
   name: 'people',
   order: 10,
   begin(session, room) {
-    const { live, at, onEnd } = room
-    onEnd.push(
-      live.onValue(at('meta'), meta => followMeta(session, room, meta.val())),
-      live.onValue(at('participants'), people => followPeople(session, room, people.val())),
-    )
+    room.follow('meta', meta => followMeta(session, room, meta))
+    room.follow('participants', people => followPeople(session, room, people))
     coopPublishLocalMode(room).catch(() => {}) // Then the others go on as if there were none.
   },
 })

@@ -9,7 +9,7 @@ import type { ChatMessage } from '../../threads/message'
 import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
 import { asKnown, coopTagOutgoing, isKnown } from './marks'
-import { findRoom, soon } from './room'
+import { findRoom } from './room'
 import {
   type CoopSession,
   coopIsActive,
@@ -154,10 +154,7 @@ const asked = new Map<string, number>()
 const askRoom = async (code: string, owner: string, me: string) => {
   if (Date.now() - (asked.get(code + owner) ?? 0) < 20_000) return
   asked.set(code + owner, Date.now())
-  const room = await findRoom(code, me)
-  if (!room) return
-  const { live, at } = room
-  const read = (path: string) => soon(live.get(at(path))).then(found => found.val())
+  const { read } = await findRoom(code, me)
   const [host, online] = await Promise.all([read('meta/host'), read(`participants/${owner}/online`)])
   if (host !== me || online) return
   takenOver.add(owner)
@@ -188,8 +185,8 @@ export const planSharing = (message: ChatMessage) => {
 sessionParts.add({
   name: 'plans',
   order: 15,
-  begin(session, { live, at, onEnd }) {
+  begin(session, room) {
     cards = {}
-    onEnd.push(live.onValue(at('estruturas'), found => follow(session, found.val() ?? {})))
+    room.follow('estruturas', found => follow(session, found ?? {}))
   },
 })

@@ -1,16 +1,22 @@
-import type { DatabaseReference } from 'firebase/database'
+import type { DatabaseReference, DataSnapshot } from 'firebase/database'
 import { ROOM_PARTS } from '../../../common/rooms'
 import { type Hosted, initFirebase } from '../../account/hosted'
 import { t } from '../../kernel/language'
 
-/** This page's place in one room of the live database. */
+type Told = ReturnType<DataSnapshot['val']>
+
+/** This page's place in one room of the live database, whose parts have paths such as "meta/host". */
 export interface Room {
   code: string
   /** The own participant id. */
   selfId: string
   live: Hosted['live']
-  /** A place in the room. */
   at(path?: string): DatabaseReference
+  read(path: string): Promise<Told>
+  /** Writes several parts at once, or takes them away with null. */
+  write(parts: Record<string, unknown>): Promise<void>
+  /** Hears what a part says, now and whenever that changes, until this page leaves the room. */
+  follow(path: string, hear: (told: Told) => unknown): void
   /** Where the client itself says whether it is connected. */
   connection: DatabaseReference
   online: boolean
@@ -29,23 +35,33 @@ export const coopGenRoomId = () =>
 
 const PATIENCE = 10_000
 
+const noConnection = () => new Error(t('Falha de conexão. Verifique sua internet.'))
+
 /** What the room answers, or a failure: the client itself waits for the network for ever. */
 export const soon = <T>(answer: Promise<T>): Promise<T> =>
-  Promise.race([
-    answer,
-    new Promise<never>((_, fail) =>
-      setTimeout(() => fail(new Error(t('Falha de conexão. Verifique sua internet.'))), PATIENCE),
-    ),
-  ])
+  Promise.race([answer, new Promise<never>((_, fail) => setTimeout(() => fail(noConnection()), PATIENCE))])
 
-/** The way to a room, into which nothing was written yet. Null where there is no live database. */
-export const findRoom = async (code: string, selfId: string): Promise<Room | null> => {
+/** The way to a room, into which nothing was written yet. */
+export const findRoom = async (code: string, selfId: string): Promise<Room> => {
   const client = await initFirebase()
-  if (!client) return null
+  if (!client) throw noConnection()
   const { live, db } = client
-  const at = (path?: string) => live.ref(db, `rooms/${code}${path ? `/${path}` : ''}`)
-  const connection = live.ref(db, '.info/connected')
-  return { code, selfId, live, at, connection, online: false, ended: false, onBack: [], onEnd: [] }
+  const at = (path = '') => live.ref(db, `rooms/${code}/${path}`)
+  const onEnd: Room['onEnd'] = []
+  return {
+    code,
+    selfId,
+    live,
+    at,
+    read: async path => (await soon(live.get(at(path)))).val(),
+    write: parts => live.update(at(), parts),
+    follow: (path, hear) => void onEnd.push(live.onValue(at(path), part => void hear(part.val()))),
+    connection: live.ref(db, '.info/connected'),
+    online: false,
+    ended: false,
+    onBack: [],
+    onEnd,
+  }
 }
 
 /** A turn that nobody has. `byHost`: the host took it back from somebody who may still wait for an answer. */
@@ -56,8 +72,7 @@ export const freeTurn = ({ live, selfId }: Room, byHost = false) => ({
 })
 
 /** Whether the host has taken this person out of the room. */
-export const wasRemoved = async ({ live, at, selfId }: Room) =>
-  (await soon(live.get(at(`removed/${selfId}`)))).val() === true
+export const wasRemoved = async ({ read, selfId }: Room) => (await read(`removed/${selfId}`)) === true
 
 const ownOnline = ({ at, selfId }: Room) => at(`participants/${selfId}/online`)
 const ownTyping = ({ at, selfId }: Room) => at(`typing/${selfId}`)
@@ -75,13 +90,13 @@ const beHere = async (room: Room) => {
 
 /** Takes a place in the room, and takes it again whenever the connection was lost. */
 export const standIn = async (room: Room, entry: Record<string, unknown>) => {
-  const { live, at, selfId } = room
-  const place = at(`participants/${selfId}`)
-  const known = (await soon(live.get(place))).val()
+  const { live, read, write, selfId } = room
+  const place = `participants/${selfId}`
+  const known = await read(place)
   // Whoever comes back is who the others know.
   const same = known && { name: known.name, color: known.color }
-  const entered = live.set(place, { ...entry, ...same, online: true, ts: live.serverTimestamp() })
-  await soon(entered).catch(error => {
+  const entered = { ...entry, ...same, online: true, ts: live.serverTimestamp() }
+  await soon(write({ [place]: entered })).catch(error => {
     // It may still arrive, and nobody would be there.
     void leaveRoom(room)
     throw error
@@ -94,9 +109,9 @@ export const standIn = async (room: Room, entry: Record<string, unknown>) => {
       room.online = connected.val() === true
       here()
     }),
-    // The end of a lost connection may be noticed after the next one has begun, and so may that of another window.
-    live.onValue(ownOnline(room), online => void (online.val() === false && here())),
   )
+  // The end of a lost connection may be noticed after the next one has begun, and so may that of another window.
+  room.follow(`${place}/online`, online => online === false && here())
 }
 
 /** Leaves the room, or ends it for everybody. Nothing is written into one that has gone: it would begin again. */
@@ -104,11 +119,11 @@ export const leaveRoom = async (room: Room, how: 'leave' | 'remove' | 'gone' = '
   if (room.ended) return
   for (const end of room.onEnd.splice(0)) end()
   room.ended = true
-  const { live, at } = room
+  const { live, write } = room
   const farewells = [live.onDisconnect(ownOnline(room)).cancel(), live.onDisconnect(ownTyping(room)).cancel()]
   const words = {
     leave: () => [live.set(ownOnline(room), false), live.remove(ownTyping(room))],
-    remove: () => [live.update(at(), Object.fromEntries(ROOM_PARTS.map(part => [part, null])))],
+    remove: () => [write(Object.fromEntries(ROOM_PARTS.map(part => [part, null])))],
     gone: () => [],
   }[how]()
   for (const result of await Promise.allSettled([...farewells, ...words])) {

@@ -13,7 +13,6 @@ export interface Participant {
   name: string
   color: string
   avatar: string | null
-  isHost: boolean
   online: boolean
   /** Their own model server answers. */
   localMode: boolean
@@ -23,7 +22,7 @@ export interface Participant {
 
 /** What a room says about itself. */
 export interface RoomMeta {
-  /** Who leads it; the participants' own marks only mirror this. */
+  /** Who leads it; what the participants say of that only mirrors this. */
   host?: string
   /** Whom the host has asked to lead it from now on. */
   next?: string
@@ -116,6 +115,15 @@ export const coopIsActive = (thread: Thread | null | undefined = activeThread())
 export const coopParticipant = (id?: string | null) =>
   state.coopSession?.participants.find(participant => participant.id === id)
 
+/** Who asks the model now. Whoever has gone holds up nobody. */
+export const turnHolder = () => {
+  const holder = coopParticipant(state.coopSession?.turnHolder)
+  return holder?.online ? holder : null
+}
+
+/** Whether somebody else does. */
+export const isHeldUp = () => ![undefined, state.coopSession?.selfId].includes(turnHolder()?.id)
+
 /** Those who are there. Only they take up a place. */
 export const peopleThere = ({ participants }: Session) => participants.filter(({ online }) => online)
 
@@ -125,14 +133,9 @@ export const coopSelf = () => coopParticipant(state.coopSession?.selfId)
 export const coopSelfIdProvavel = () =>
   state.coopSession?.selfId ?? (state.currentUser ? `u_${state.currentUser.userId}` : null)
 
-export const coopIsHost = () => {
-  const { coopSession: session } = state
-  if (!session) return false
-  return session.meta.host ? session.meta.host === session.selfId : !!coopSelf()?.isHost
-}
+export const isLeader = ({ meta }: Session, { id }: Pick<Participant, 'id'>) => meta.host === id
 
-/** Whether somebody leads the session. The room's description says so; a simulated one has none. */
-export const isLeader = ({ meta }: Session, { id, isHost }: Participant) => (meta.host ? meta.host === id : isHost)
+export const coopIsHost = ({ coopSession: session } = state) => !!session && isLeader(session, { id: session.selfId })
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'

@@ -23,7 +23,7 @@ const coopAddSimulatedUser = (session: Session) => {
     t('Convidado {n}', { n: count + 1 })
   const color = COOP_COLORS[count % COOP_COLORS.length]
   const id = `sim_${count}`
-  participants.push({ id, name, color, avatar: null, isHost: false, online: true, localMode: false, guest: false })
+  participants.push({ id, name, color, avatar: null, online: true, localMode: false, guest: false })
   const text = t('{nome} entrou na sessão.', { nome: name })
   coopToast(text)
   coopChatSystem(session, text)

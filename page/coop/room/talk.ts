@@ -208,21 +208,19 @@ const tellNew = ({ selfId, chatLog }: CoopSession, known: number) => {
 sessionParts.add({
   name: 'talk',
   order: 50,
-  begin(session, { live, at, onEnd }) {
+  begin(session, room) {
     let isFirst = true
-    onEnd.push(
-      live.onValue(at('chat'), lines => {
-        const known = session.chatLog.length
-        const stored: ChatLine[] = Object.values(lines.val() ?? {})
-        session.chatLog = stored
-          .filter(({ text }) => typeof text === 'string')
-          .sort((one, other) => (one.ts ?? 0) - (other.ts ?? 0))
-        // What was said before this person came isn't news.
-        if (isFirst) state.coopTalk.seen = session.chatLog.length
-        else tellNew(session, known)
-        isFirst = false
-        redraw()
-      }),
-    )
+    room.follow('chat', lines => {
+      const known = session.chatLog.length
+      const stored: ChatLine[] = Object.values(lines ?? {})
+      session.chatLog = stored
+        .filter(({ text }) => typeof text === 'string')
+        .sort((one, other) => (one.ts ?? 0) - (other.ts ?? 0))
+      // What was said before this person came isn't news.
+      if (isFirst) state.coopTalk.seen = session.chatLog.length
+      else tellNew(session, known)
+      isFirst = false
+      redraw()
+    })
   },
 })

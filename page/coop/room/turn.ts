@@ -14,21 +14,11 @@ import { onTheWay } from './control'
 import { askIn, isKnown, roomOf } from './marks'
 import { bring, noteChanged } from './messages'
 import { freeTurn, type Room, soon } from './room'
-import { type CoopSession, coopIsActive, coopParticipant, isOnThread, sessionParts } from './session'
+import { type CoopSession, coopIsActive, coopParticipant, isHeldUp, isOnThread, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
 
-/** Who asks the model now. Whoever has gone holds up nobody. */
-export const turnHolder = () => {
-  const holder = coopParticipant(state.coopSession?.turnHolder)
-  return holder?.online ? holder : null
-}
-
 /** Whether this person may ask the model in this thread now. */
-export const coopCanRequest = (thread?: Thread | null) => {
-  const { coopSession: session } = state
-  const holder = turnHolder()
-  return !session || session.thread !== thread || !holder || holder.id === session.selfId
-}
+export const coopCanRequest = (thread?: Thread | null) => state.coopSession?.thread !== thread || !isHeldUp()
 
 /** The room whose turn this window has taken. */
 let held: Room | null = null
@@ -47,7 +37,7 @@ const ignore = () => {}
 
 /** Takes the turn unless somebody has it who is there: of two who ask in one moment, one gets it. */
 const take = async (room: Room) => {
-  const { live, at, selfId } = room
+  const { live, at, write, selfId } = room
   const turn = at('turn')
   const asked = live.runTransaction(
     turn,
@@ -59,7 +49,7 @@ const take = async (room: Room) => {
   )
   const answer = await soon(asked).catch(error => {
     // It may still come, to somebody who no longer waits for it.
-    void asked.then(({ committed }) => (committed ? live.set(turn, freeTurn(room)) : undefined)).catch(ignore)
+    void asked.then(({ committed }) => (committed ? write({ turn: freeTurn(room) }) : undefined)).catch(ignore)
     if (!/permission/i.test(error.message)) throw error
   })
   if (!answer?.committed) return false
@@ -121,9 +111,8 @@ export const coopReleaseTurn = () => {
 
 const giveBack = () => {
   if (!held) return
-  const { live, at } = held
-  live.onDisconnect(at('turn')).cancel().catch(ignore)
-  live.set(at('turn'), freeTurn(held)).catch(ignore)
+  held.live.onDisconnect(held.at('turn')).cancel().catch(ignore)
+  held.write({ turn: freeTurn(held) }).catch(ignore)
   held = null
 }
 
@@ -155,7 +144,6 @@ sessionParts.add({
   name: 'turn',
   order: 30,
   begin(session, room) {
-    const { live, at, onBack, onEnd } = room
     /**
      * The thread may have been asked something before its session began. Later, a lost connection frees the turn, or another
      * window of this person, while the answer still arrives in this one.
@@ -165,17 +153,16 @@ sessionParts.add({
       // The answer may end before the room has given it.
       void take(room).then(coopReleaseTurn).catch(ignore)
     }
-    onEnd.push(
-      live.onValue(at('turn'), turn => {
-        const { holder = null, freedBy } = turn.val() ?? {}
-        if (holder && holder !== session.turnHolder) tellTaken(session, holder)
-        session.turnHolder = holder
-        keepFocus()
-        // What the host has taken back is for the others: the answer that still arrives here is brought when it is whole.
-        if (!holder && !freedBy && room.online) keepTurn()
-      }),
-      giveBack,
-    )
-    onBack.push(keepTurn)
+    room.follow('turn', turn => {
+      const { holder = null, freedBy } = turn ?? {}
+      if (holder && holder !== session.turnHolder) tellTaken(session, holder)
+      session.turnHolder = holder
+      keepFocus()
+      if (!holder) bring(session)
+      // What the host has taken back is for the others: the answer that still arrives here is brought when it is whole.
+      if (!holder && !freedBy && room.online) keepTurn()
+    })
+    room.onEnd.push(giveBack)
+    room.onBack.push(keepTurn)
   },
 })

@@ -16,11 +16,10 @@ export const coopPublishTyping = (text: string) => {
   if (!room || room.ended) return
   isAlone &&= hasWritten(session)
   if (isAlone && text) return
-  const { live, at, selfId } = room
   const { name = '', color = '' } = coopSelf() ?? {}
-  const entry = { name, color, text: text.slice(0, 2000), ts: live.serverTimestamp() }
+  const entry = { name, color, text: text.slice(0, 2000), ts: room.live.serverTimestamp() }
   // Of no concern: the next letter tries again.
-  live.set(at(`typing/${selfId}`), entry).catch(() => {})
+  room.write({ [`typing/${room.selfId}`]: entry }).catch(() => {})
 }
 
 /** Whoever closed their browser in the middle of a word stops typing after so many ms. */
@@ -37,15 +36,13 @@ export const typingNow = () => {
 sessionParts.add({
   name: 'typing',
   order: 40,
-  begin(session, { live, at, onEnd }) {
+  begin(session, room) {
     isAlone = hasWritten(session)
     const sweep = setInterval(() => Object.keys(session.typing).length && redraw(), 3000)
-    onEnd.push(
-      live.onValue(at('typing'), typing => {
-        session.typing = typing.val() ?? {}
-        redraw()
-      }),
-      () => clearInterval(sweep),
-    )
+    room.onEnd.push(() => clearInterval(sweep))
+    room.follow('typing', typing => {
+      session.typing = typing ?? {}
+      redraw()
+    })
   },
 })
