@@ -61,9 +61,6 @@ const bringAll = (session: CoopSession) =>
     known(session.room?.code, session.thread.messages).filter(message => session.opens || isMine(session, message)),
   )
 
-/** What an older answer may have had besides its text. */
-const NOTHING = { failure: null, failureWords: null, ownWords: null, task: null, sources: null, genImageUrl: null }
-
 /** What was said anew in the place of something that the room has, until it has that too. */
 const changed = new Set<ChatMessage>()
 
@@ -76,7 +73,7 @@ export const noteChanged = (message: ChatMessage) => void changed.add(message)
 const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
   const room = session.room!
   const { ts, ...record } = recordOf(message, session)
-  const fields = Object.entries({ ...NOTHING, ...record, changedTs: ts })
+  const fields = Object.entries({ ...record, changedTs: ts })
   room
     .write({
       turn: { holder: room.selfId, ts },

@@ -84,7 +84,14 @@ const toldOf = (message: ChatMessage) =>
 export const contentOf = (message: ChatMessage) =>
   toldOf(message).content.slice(0, hasFailed(message) ? LONGEST_FAILURE : LONGEST)
 
-const isWebAddress = (url: unknown): url is string => /^https?:\/\/.{1,1990}$/i.test(text(url, 2000))
+/** The web pages among an answer's sources. */
+const pagesIn = (sources: RoomMessage['sources']) =>
+  Object.values(sources ?? {})
+    .filter(one => /^https?:\/\/.{1,1990}$/i.test(text(one?.url, 2000)))
+    .slice(0, MOST_SOURCES)
+    .map(({ title, url }) => ({ title: text(title, 300), url }))
+
+const pictureIn = (url: unknown) => (PICTURE.test(text(url, 80)) ? (url as string) : null)
 
 /** What the others learn of an answer that isn't whole, be it only for them. */
 const missingIn = (message: ChatMessage): Partial<ChatMessage> => {
@@ -94,8 +101,8 @@ const missingIn = (message: ChatMessage): Partial<ChatMessage> => {
 
 /** Data as a text that a room takes. What is longer isn't told. */
 const asText = (data: unknown, longest: number) => {
-  const told = data ? JSON.stringify(data) : ''
-  return told.length <= longest ? told : ''
+  const told = data ? JSON.stringify(data) : null
+  return told && told.length <= longest ? told : null
 }
 
 const ownWordsIn = (told: unknown): OwnWords[] => {
@@ -110,16 +117,12 @@ const dataIn = (told: unknown): unknown => parsed(text(told, 4000))
 /** A task's card shows no more of its description than its beginning. */
 const taskOf = ({ task }: ChatMessage) => task && { ...task, ...('desc' in task && { desc: task.desc.slice(0, 1000) }) }
 
+/** A message as a room gets it. What is null there takes away what an older version had. */
 export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml: boolean } => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
   const { failure, failureWords } = missingIn(message)
-  const words = asText(failureWords, 2000)
-  const { ownWords: own } = toldOf(message)
-  const ownWords = asText(own?.length && own, 4000)
-  const task = asText(taskOf(message), 4000)
-  const { genImageUrl = '' } = message
-  const sources = (message.sources ?? []).filter(({ url = '' }) => isWebAddress(url)).slice(0, MOST_SOURCES)
+  const { ownWords } = toldOf(message)
   const isQuoted = coopIsHost() && !!coopName && (coopAuthor !== selfId || coopName !== name)
   return {
     role,
@@ -131,12 +134,12 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
       ? { quoted: true, coopName, coopColor: coopColor ?? '', coopAvatar: coopSafeUrl(coopAvatar) }
       : { coopName: name, coopColor: color, coopAvatar: avatar }),
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
-    ...(failure && { failure: failure.slice(0, LONGEST_FAILURE) }),
-    ...(words && { failureWords: words }),
-    ...(ownWords && { ownWords }),
-    ...(task && { task }),
-    ...(sources.length && { sources: sources.map(({ title, url }) => ({ title: text(title, 300), url })) }),
-    ...(PICTURE.test(genImageUrl) && { genImageUrl }),
+    failure: failure?.slice(0, LONGEST_FAILURE) ?? null,
+    failureWords: asText(failureWords, 2000),
+    ownWords: asText(ownWords?.length && ownWords, 4000),
+    task: asText(taskOf(message), 4000),
+    sources: pagesIn(message.sources),
+    genImageUrl: pictureIn(message.genImageUrl),
     ...(ts && { saidTs: ts }),
     ts: room!.live.serverTimestamp() as unknown as number,
   }
@@ -167,10 +170,8 @@ export const received = (
   const failureWords = dataIn(sent.failureWords)
   const ownWords = ownWordsIn(sent.ownWords)
   const task = readCard(dataIn(sent.task))
-  const genImageUrl = text(sent.genImageUrl, 80)
-  const sources = Object.values(sent.sources ?? {})
-    .filter(one => isWebAddress(one?.url))
-    .map(({ title, url }) => ({ title: text(title, 300), url }))
+  const genImageUrl = pictureIn(sent.genImageUrl)
+  const sources = pagesIn(sent.sources)
   const message: ChatMessage = {
     ...newMessage({ role, content: text(sent.content, LONGEST) }),
     mid,
@@ -184,7 +185,7 @@ export const received = (
     ...(ownWords.length && sayingAnew(text(sent.content, LONGEST), ownWords)),
     ...(task && cardFields(task)),
     ...(sources.length && { sources }),
-    ...(PICTURE.test(genImageUrl) && { genImageUrl }),
+    ...(genImageUrl && { genImageUrl }),
     // This person's own message is whole where they wrote it: that version stands.
     ...(coopAuthor === selfId ? { changedTs: 0 } : { remote: true }),
   }
