@@ -1,3 +1,4 @@
+import { jsonIn } from '../../common/json'
 import type { KnowledgeGraph, UploadProgress } from '../../common/knowledge'
 import { askPlainly } from '../chat/client'
 import { fixRequest } from '../chat/request'
@@ -53,16 +54,11 @@ const isText = (value: unknown) => typeof value === 'string' && !!value
 
 /** What a model answered, as far as it has the form that it was asked for; null when that is nothing. */
 export const readGraph = (answer: string): KnowledgeGraph | null => {
-  try {
-    const { nodes, edges } = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
-    return {
-      nodes: nodes.filter((node: KnowledgeGraph['nodes'][number]) => isText(node?.id) && isText(node.label)),
-      edges: (edges ?? []).filter(
-        (edge: KnowledgeGraph['edges'][number]) => isText(edge?.source) && isText(edge.target),
-      ),
-    }
-  } catch {
-    return null
+  const { nodes, edges } = jsonIn(answer) ?? {}
+  if (!Array.isArray(nodes)) return null
+  return {
+    nodes: nodes.filter(node => isText(node?.id) && isText(node.label)),
+    edges: Array.isArray(edges) ? edges.filter(edge => isText(edge?.source) && isText(edge.target)) : [],
   }
 }
 

@@ -1,14 +1,5 @@
-import { parsed } from '../../common/json'
+import { jsonIn } from '../../common/json'
 import type { Branch, StructurePlan } from './plan'
-
-/** The object in a model's answer, with the slips mended that models make in JSON. */
-const objectIn = (answer: string) => {
-  // Whatever stands around it is a fence or a remark.
-  const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
-  const closed = json.replace(/,(?=[ \t\r\n]*[}\]])/g, '')
-  const value = parsed(json) ?? parsed(closed) ?? parsed(closed.replace(/[\r\n\t]/g, ' '))
-  return value && typeof value === 'object' ? (value as Record<string, unknown>) : null
-}
 
 const text = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? '').trim())
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(text).filter(Boolean) : [])
@@ -23,7 +14,7 @@ const branch = (item: unknown): Branch => {
 export const parseEstruturaJson = (
   answer: string,
 ): Pick<StructurePlan, 'resumo' | 'tema' | 'ramos' | 'perguntas' | 'passos'> | null => {
-  const found = objectIn(answer)
+  const found = jsonIn(answer)
   if (!found) return null
   const resumo = text(found.resumo)
   const ramos = (Array.isArray(found.ramos) ? found.ramos : []).map(branch).filter(({ nome }) => nome)

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import type { ModelMessage } from '../../common/chat'
+import { jsonIn } from '../../common/json'
 import type { KnowledgeGraph } from '../../common/knowledge'
 import { fold } from '../words'
 import type { Passage } from './passages'
@@ -58,21 +59,10 @@ const MOST_CONCEPTS = 40
 /** Characters of an answer; a sound one has a tenth of them. */
 const LONGEST_ANSWER = 300_000
 
-/** Null for anything but the JSON that was asked for; many models put it into a fence all the same. */
+/** Null for anything but the JSON that was asked for. */
 export const readAnswer = (answer: string, passages: number): Lesson | null => {
   if (answer.length > LONGEST_ANSWER) return null
-  let json: unknown
-  try {
-    json = JSON.parse(
-      answer
-        .trim()
-        .replace(/^```(?:json)?\s*\n/, '')
-        .replace(/\n```$/, ''),
-    )
-  } catch {
-    return null
-  }
-  const read = v.safeParse(Answer, json)
+  const read = v.safeParse(Answer, jsonIn(answer))
   if (!read.success) return null
   const { resumo, nodes, edges, perguntas } = read.output
   const ids = new Map(nodes.slice(0, MOST_CONCEPTS).map(({ id, label }) => [id, idOf(label)]))
