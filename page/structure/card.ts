@@ -119,7 +119,7 @@ const again = (thread: Thread, message: ChatMessage) => {
 }
 
 /** Only its owner runs a plan that belongs to a room. */
-const isLocked = (message: ChatMessage) => services.coop?.mayRunPlan(message) === false
+const isLocked = (message: ChatMessage) => services.coop?.planSharing(message)?.isMine === false
 
 const lockNote = (message: ChatMessage) => {
   const sharing = services.coop?.planSharing(message)

@@ -121,8 +121,9 @@ export const requestEstruturaResponse = ({ thread, text }: Prompt) => {
 
 /** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */
 export const refazerEstrutura = async (message: ChatMessage, thread: Thread) => {
-  if (services.coop?.mayRunPlan(message) === false) {
-    const nome = services.coop.planSharing(message)?.ownerName || t('quem criou o card')
+  const sharing = services.coop?.planSharing(message)
+  if (sharing?.isMine === false) {
+    const nome = sharing.ownerName || t('quem criou o card')
     return coopToast(t('Só {nome} pode dar o OK e executar a análise.', { nome }))
   }
   await make(thread, message)

@@ -4,8 +4,8 @@ import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
-import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
+import { editPlan, saveEdits } from './edit'
 import { estruturaParaTexto, PLAY, planOf } from './plan'
 
 declare module '../threads/message' {
@@ -47,8 +47,6 @@ export const noteRun = ({ request: { thread }, message }: Answered) => {
   const runs = before.findLast(({ role }) => role === 'user')?.runs
   const planned = runs && before.find(({ mid }) => mid === runs.mid)
   if (!planned?.estrutura) return
-  services.coop?.planChanges(thread!, planned)
-  planned.estrutura = { ...planOf(planned), executado: runs!.executado }
-  services.coop?.planChanged(planned, true)
-  void saveThread(thread!)
+  editPlan(thread!, planned, () => ({ executado: runs!.executado }))
+  saveEdits()
 }

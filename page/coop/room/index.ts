@@ -10,7 +10,7 @@ import './edge'
 import { heard, othersRead, readersOf } from './heard'
 import { coopTagOutgoing, isInRoom, isOwn, roomOf } from './marks'
 import { tellTitle } from './people'
-import { mayRunPlan, planChanged, planChanges, planSharing } from './plans'
+import { planChanged, planChanges, planSharing } from './plans'
 import './presence'
 import { coopIsActive, coopIsHost } from './session'
 import './talk'
@@ -48,7 +48,6 @@ const coop = {
   isNamedHere: (thread: Thread) => !coopIsActive(thread) || coopIsHost(),
   planChanges,
   planChanged,
-  mayRunPlan,
   planSharing,
   /** Nothing of this thread may be shared any more. */
   withdraw(thread: Thread) {

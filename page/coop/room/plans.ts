@@ -162,24 +162,19 @@ const askRoom = async (code: string, owner: string, me: string) => {
   redraw()
 }
 
-/** Whether this person may run a plan: its owner, or the host once they have left. Everybody may write in it. */
-export const mayRunPlan = (message: ChatMessage) => {
-  const { owner } = planOf(message) as { owner?: string }
-  const me = coopSelfIdProvavel()
-  if (!owner || !me || me === owner || !isOfRoom(message)) return true
-  const { coopSession: session } = state
-  if (coopIsActive() && !session?.simulated) return coopIsHost() && !coopParticipant(owner)?.online
-  return takenOver.has(owner)
-}
-
-/** What a shared plan's card says of whose it is; null for a plan of one's own. */
+/**
+ * Whose a room's plan is; null for one that the room doesn't know. Everybody may write in it, and its owner runs it, or the host
+ * once they have left.
+ */
 export const planSharing = (message: ChatMessage) => {
   if (!isOfRoom(message)) return null
-  const { owner, ownerName } = planOf(message) as { owner?: string; ownerName?: string }
-  const isMine = mayRunPlan(message)
-  const code = activeThread()?.coopRoom
-  if (!isMine && !coopIsActive() && code) askRoom(code, owner!, coopSelfIdProvavel()!).catch(() => {}) // It stays locked.
-  return { isMine, ownerName: coopParticipant(owner)?.name ?? ownerName ?? '', isLive: coopIsActive() }
+  const { owner = '', ownerName = '' } = planOf(message) as { owner?: string; ownerName?: string }
+  const me = coopSelfIdProvavel()
+  const [isLive, code] = [coopIsActive(), activeThread()?.coopRoom]
+  const isLeft = isLive ? coopIsHost() && !coopParticipant(owner)?.online : takenOver.has(owner)
+  const isMine = !owner || !me || me === owner || isLeft
+  if (!isMine && !isLive && code) askRoom(code, owner, me).catch(() => {}) // It stays locked.
+  return { isMine, ownerName: coopParticipant(owner)?.name ?? ownerName, isLive }
 }
 
 sessionParts.add({
