@@ -34,25 +34,18 @@ import {
   sessionParts,
 } from './session'
 
-const signal = (): [Promise<void>, () => void] => {
-  let give = () => {}
-  return [new Promise(done => (give = done)), () => give()]
-}
-
 /** A session that this person leads, until its room says that somebody else does. */
 const newSession = (thread: Thread | null, self?: Partial<Participant>): Session => {
   const selfId = coopSelfIdProvavel() ?? 'self'
   const avatar = coopSafeUrl(state.currentUser?.avatar)
   const own = { id: selfId, name: ownName(), color: COOP_COLORS[0], avatar, online: true, localMode: false }
-  const [settled, settle] = signal()
-  const [over, end] = signal()
+  let end = () => {}
+  const over = new Promise<void>(done => (end = done))
   return {
     thread,
     selfId,
     title: thread?.title,
     room: null,
-    settled,
-    settle,
     over,
     end,
     simulated: false,
@@ -87,7 +80,6 @@ const enter = async (session: Session, room: Room) => {
   session.room = room
   for (const part of roomParts.rows) part.begin(session, room)
   if (isOnThread(session)) for (const part of sessionParts.rows) part.begin(session, room)
-  session.settle()
 }
 
 const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
@@ -119,19 +111,43 @@ const leaderOf = async ({ read }: Room): Promise<string | null> => {
   return host && (await read(`participants/${host}/online`)) ? host : null
 }
 
+/** The room that this window is on its way into, by its code or its thread, and what comes at the end of the way. */
+let ahead: { code?: string; thread?: Thread | null; end: Promise<unknown> } | undefined
+
+const go = <End>(way: { code?: string; thread?: Thread | null; end: Promise<End> }) => {
+  ahead = way
+  return way.end.finally(() => {
+    if (ahead === way) ahead = undefined
+  })
+}
+
+/** The end of the way, where this window is on its way into a thread's room. */
+export const onTheWay = (thread: Thread) => {
+  const isThere = ahead && (ahead.thread === thread || (thread.coopRoom && thread.coopRoom === ahead.code))
+  return isThere ? ahead!.end : undefined
+}
+
+/** Comes once this window is in no room, nor on its way into one. */
+export const outside = async () => {
+  while (ahead || state.coopSession) await (ahead?.end ?? state.coopSession!.over)
+}
+
 /** Has a session open its room, new or under its old code, and tells what came of it. */
-const lead = async (session: Session, begin: (room: Room) => Promise<string | undefined>, code = coopGenRoomId()) => {
+const lead = (session: Session, begin: (room: Room) => Promise<string | undefined>, code = coopGenRoomId()) => {
+  const opened = async () => {
+    try {
+      const told = await begin(await findRoom(code, session.selfId))
+      if (told && state.coopSession === session) coopToast(told)
+    } catch (error) {
+      if (state.coopSession !== session) return
+      leaveSession()
+      coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
+    }
+    redraw()
+  }
   state.coopSession = session
   redraw()
-  try {
-    const told = await begin(await findRoom(code, session.selfId))
-    if (told && state.coopSession === session) coopToast(told)
-  } catch (error) {
-    if (state.coopSession !== session) return
-    dropSession()
-    coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
-  }
-  redraw()
+  return go({ thread: session.thread, end: Promise.race([opened(), session.over]) })
 }
 
 /** Starts a session on a thread as its host. With a code, it goes on in the room that the thread had. */
@@ -164,7 +180,7 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
     if (isLeft()) return
     // Somebody else leads it by now, and may refuse this person.
     if (code && leader && leader !== session.selfId) {
-      dropSession()
+      leaveSession()
       await coopJoinSession(code, () => bringIn(thread, code, all))
       return
     }
@@ -278,25 +294,8 @@ const placeIn = async (room: Room) => {
 /** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
 const isWatched = ({ code }: RoomMeta) => code === true && edition.isDesktop
 
-/** The room that this window is on its way into. */
-let ahead: { code: string; entered: Promise<boolean> } | undefined
-
-/** Whether this window comes into a thread's room, where it is on its way there. */
-export const onTheWay = ({ coopRoom }: Thread) => (coopRoom && ahead?.code === coopRoom ? ahead.entered : undefined)
-
-/** Comes once this window is in no room, nor on its way into one. */
-export const outside = async () => {
-  while (ahead || state.coopSession) await (ahead?.entered ?? state.coopSession!.over)
-}
-
 /** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. `taken` runs once it takes this person. */
-export const coopJoinSession = (code: string, taken?: () => unknown): Promise<boolean> => {
-  const mine = { code, entered: join(code, taken) }
-  ahead = mine
-  return mine.entered.finally(() => {
-    if (ahead === mine) ahead = undefined
-  })
-}
+export const coopJoinSession = (code: string, taken?: () => unknown) => go({ code, end: join(code, taken) })
 
 const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
   const user = state.currentUser
@@ -318,7 +317,7 @@ const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
     try {
       await enter(session, room)
     } catch (error) {
-      if (state.coopSession === session) dropSession()
+      if (state.coopSession === session) leaveSession()
       throw error
     }
     if (state.coopSession !== session) return false
@@ -371,19 +370,13 @@ export const coopApplyGuestKind = () => {
   if (thread === activeThread()) applyThreadKind()
 }
 
-/** Takes the session away from this window. Its thread stays as it is. */
-const dropSession = (removesRoom = false) => {
-  const { room, isOver, settle, end } = state.coopSession ?? {}
+/** Leaves the session without a word; its thread stays as it is. Whoever signs out or goes to another room removes none. */
+export const leaveSession = (removesRoom = false) => {
+  const { room, isOver, end } = state.coopSession ?? {}
   state.coopSession = null
-  settle?.()
   end?.()
   if (room) void leaveRoom(room, isOver ? 'gone' : removesRoom ? 'remove' : 'leave')
   redraw()
-}
-
-/** Leaves the session without a word. Whoever signs out or goes to another room takes nobody's room away. */
-export const leaveSession = () => {
-  if (state.coopSession) dropSession()
 }
 
 /** Ends this window's session: the host's end is the end of the room. Everybody keeps the conversation as a thread. */
@@ -392,7 +385,7 @@ export const coopEndSession = () => {
   if (!session) return
   const { thread } = session
   if (!thread) {
-    dropSession(coopIsHost())
+    leaveSession(coopIsHost())
     return coopToast(t('Sessão CO-OP de código encerrada.'))
   }
   thread.updatedAt = dateText()
@@ -403,7 +396,7 @@ export const coopEndSession = () => {
     }
     if (!thread.tags.includes('compartilhada')) thread.tags.push('compartilhada')
   }
-  dropSession(coopIsHost())
+  leaveSession(coopIsHost())
   void saveThread(thread)
   if (thread === activeThread()) applyThreadKind()
   // It may end because its thread was deleted.

@@ -77,5 +77,5 @@ onAccount({
     if (code) void coopJoinRoomSmart(code)
     invited = ''
   },
-  end: leaveSession,
+  end: () => leaveSession(),
 })

@@ -52,9 +52,6 @@ export interface Session {
   title?: string
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
-  /** Comes once the room has answered, or this is over: whoever asks something before waits for it. */
-  settled: Promise<void>
-  settle(): void
   /** Comes with its end in this window. */
   over: Promise<void>
   end(): void

@@ -59,8 +59,6 @@ const take = async (room: Room) => {
   return true
 }
 
-const notOpened = () => t('A sala não abriu, e nada foi enviado.')
-
 const waitForOthers = () => t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.')
 
 /** Says that somebody else asks now, if that is so. */
@@ -78,15 +76,16 @@ export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<
   askIn(thread, null)
   if (old && thread.messages.includes(old) && !isKnown(thread.coopRoom, old)) return
   // What is asked while the room opens is for the others too.
-  const hasOpened = onTheWay(thread)
-  if (hasOpened && !(await hasOpened)) return notOpened()
+  const opened = onTheWay(thread)
+  if (opened) {
+    await opened
+    return coopIsActive(thread) || onTheWay(thread)
+      ? coopClaimTurn(thread, old)
+      : t('A sala não abriu, e nada foi enviado.')
+  }
   const { coopSession: session } = state
   if (session?.thread !== thread) return
   const { room, simulated, selfId } = session
-  if (!room && !simulated) {
-    await session.settled
-    return coopIsActive(thread) || onTheWay(thread) ? coopClaimTurn(thread, old) : notOpened()
-  }
   if (!coopCanRequest(thread)) return waitForOthers()
   askIn(thread, room?.code ?? '')
   if (simulated) session.turnHolder = selfId
