@@ -97,8 +97,8 @@ const orders: [phone: Deed, desk: Deed, onPhone: string, onDesk: string, atServi
   ['deletes', 'deletes', '', '', ''],
   ['deletes', 'writes', 'S F', 'S F', 'base link'],
   ['deletes', 'hides', '', 'V F', ''],
-  // The desk's own file and the base went with the person's word. What was written on the phone had none.
-  ['writes', 'deletes', 'S F', 'S', ''],
+  // The link ended with the person's word. All else waited for what the phone had to say.
+  ['writes', 'deletes', 'S F', 'S F', 'base'],
   ['writes', 'writes', 'S F', 'S F', 'base link'],
   ['writes', 'hides', 'S F', 'V F', 'base'],
   ['hides', 'deletes', 'V F', '', ''],

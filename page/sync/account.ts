@@ -13,8 +13,8 @@ import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
 import { threadsByName } from './incoming'
 import { isSyncable } from './outgoing'
-import { startPresence } from './presence'
-import { type Arrival, arrivalOf, send, sendAtOnce } from './sending'
+import { isFollowed, startPresence, tellFollowed } from './presence'
+import { type Arrival, arrivalOf, isAllSaid, send, sendAtOnce } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
 
 declare module '../kernel/services' {
@@ -31,8 +31,11 @@ declare module '../kernel/services' {
        * alone from now on. Remembered until it is confirmed.
        */
       removeThreadFromSync(thread: Thread): Promise<void>
-      /** Whether a thread that was taken away is gone everywhere, or back from the cloud; "open" until that is known. */
-      fateOf(syncId: string): 'gone' | 'back' | 'open'
+      /**
+       * Whether a thread that was taken away is gone on every device, only in the cloud yet, or back from there; "open" until
+       * that is known.
+       */
+      fateOf(syncId: string): 'gone' | 'deleted' | 'back' | 'open'
       removeFolderFromSync(id: string): Promise<void>
       /** Whether the account's cloud copy can be reached now. */
       threadSyncAvailable(): boolean
@@ -105,6 +108,7 @@ const begin = async (session: Session) => {
 const syncStop = () => {
   clearTimeout(sending)
   clearTimeout(starting)
+  if (session?.begun && isAllSaid(session)) tellFollowed(session, null)
   if (session) endSession(session)
   session = null
 }
@@ -180,7 +184,7 @@ services.sync = {
   fateOf(syncId) {
     if (!session?.begun || !session.online || session.fetching || session.deleting.has(syncId)) return 'open'
     const version = session.versions.get(syncId) ?? 0
-    if (version <= 0 || version === session.ignoredVersions.get(syncId)) return 'gone'
+    if (version <= 0 || version === session.ignoredVersions.get(syncId)) return isFollowed(session) ? 'gone' : 'deleted'
     return threadsByName().has(syncId) ? 'back' : 'open'
   },
   removeFolderFromSync(id) {

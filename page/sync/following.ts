@@ -1,4 +1,5 @@
 import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { clearUp } from '../threads/remains'
 import type { Thread } from '../threads/thread'
 import { buryThreads } from './deletions'
@@ -79,7 +80,10 @@ export const followThreads = async (session: Session) => {
       // An erasure takes away even what came just after it.
       session.isThinned = true
     } else map.set(name, Number(value))
-    if (session.begun) void bringMissing(session)
+    if (!session.begun) return
+    void bringMissing(session)
+    // The others hear that it is carried out here.
+    if (map === session.buried) services.sync?.foldersChanged()
   }
   await Promise.all([
     listen(session, session.at('deletedThreads'), keep(session.buried)),

@@ -35,6 +35,8 @@ export const prepare = () => {
 export interface Browser {
   name: string
   disk: Map<string, string>
+  /** Its small values. */
+  kept: Map<string, string>
   /** The keys of the files that it keeps. */
   files: Set<string>
   /** It does one thing after the other, as the browser's database does, each in so many milliseconds at most. */
@@ -53,6 +55,7 @@ export interface Browser {
 export const newBrowser = (name: string): Browser => ({
   name,
   disk: new Map(),
+  kept: new Map(),
   files: new Set(),
   line: Promise.resolve(),
   slowness: 1,
@@ -153,6 +156,11 @@ export const openWindow = async (browser: Browser, uid: string) => {
   }
   vi.doMock('../kernel/storage', () => ({ storage: storageOf(browser, () => closed) }))
   vi.doMock('../kernel/files', () => ({ fileStorage }))
+  vi.doMock('../kernel/kept', async original => ({
+    ...(await original<object>()),
+    kept: (key: string) => browser.kept.get(key) ?? null,
+    keep: (key: string, value: string) => !!browser.kept.set(key, value),
+  }))
   vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
   vi.doMock('../kernel/clock', () => ({

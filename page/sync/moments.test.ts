@@ -704,3 +704,34 @@ test('a deletion that is taken back has taken no file, though its window has clo
   await desk.close()
   await again.close()
 })
+
+test.each(['offline', 'signed out', 'away for long'])(
+  'what hung on a deleted thread waits for a device that may still write there: %s',
+  async where => {
+    const [account, browser] = [`follows-${where}`, newBrowser('desk')]
+    const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]
+    const thread = await begin(desk, phone)
+    browser.files.add('photo')
+    thread.attachments.push({ name: 'photo', type: '', fid: 'fid#photo', storageId: 'photo' })
+    await desk.saveThread(thread)
+    await settle([desk, phone])
+    await pause(300)
+    if (where === 'signed out') phone.sync.syncStop()
+    await pause(100)
+    phone.goOnline(false)
+    if (where === 'away for long') {
+      const devices = (await cloud.live.get(`users/${account}/devices`)) as object
+      const away = Object.keys(devices).map(id => [`users/${account}/devices/${id}/lastSeen`, 1])
+      await cloud.live.update(Object.fromEntries(away))
+    }
+    await remove(desk, thread)
+    if (where === 'offline') {
+      await pause(2000)
+      expect([...browser.files]).toEqual(['photo'])
+      phone.goOnline(true)
+    }
+    await vi.waitFor(() => expect([...browser.files]).toEqual([]), { timeout: 5000 })
+    await desk.close()
+    await phone.close()
+  },
+)

@@ -10,6 +10,7 @@ import { mergeFolders, sendFolders } from './folders'
 import { bringMissing } from './following'
 import { joinTwins } from './incoming'
 import { isSyncable, sendThread } from './outgoing'
+import { tellFollowed } from './presence'
 import { type Session, tryLater } from './session'
 
 /** So many threads are on their way at once. */
@@ -63,6 +64,10 @@ const unsentThreads = ({ changed, writing }: Session) =>
       tooBig.get(thread) !== thread.updatedTs &&
       isSyncable(thread),
   )
+
+/** Whether the account has all that this device says and deleted. */
+export const isAllSaid = (session: Session) =>
+  !session.ended && !session.deleting.size && !unsentThreads(session).length
 
 /** Says once of a thread that it stays behind. */
 const tellFailure = (thread: Thread, isTooBig: boolean) => {
@@ -135,7 +140,7 @@ const sendAll = async (session: Session) => {
     }
   }
   await Promise.all(Array.from({ length: TOGETHER }, work))
-  void bringMissing(session)
+  void bringMissing(session).then(() => isAllSaid(session) && tellFollowed(session))
   if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, send)
 }
 

@@ -57,6 +57,10 @@ export interface Session {
   /** What runs now: changes on their way up, threads on their way down. */
   sending?: Promise<void>
   fetching?: Promise<void>
+  /** How far this device last said that it has followed the account's deletions. */
+  told?: number | null
+  /** How far the slowest of the others has, once somebody asked. */
+  slowest?: number
   /** What failed and waits to be tried again. */
   retrying: Set<(session: Session) => Promise<void>>
   /** The live database no longer tells of changes, and won't by itself. */

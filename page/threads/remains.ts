@@ -68,12 +68,10 @@ const bornId = ({ id, bornId = id }: Pick<Thread, 'id' | 'bornId'>) => bornId
 
 const clear = async (one: Remains, isGone: boolean, needed: Set<string>) => {
   await Promise.all(one.files.filter(key => !needed.has(key)).map(fileStorage.delete))
-  const thread = one as unknown as Thread
-  if (isGone) services.publishing?.withdraw(thread)
   if (!one.isOwn) return
   // It may go on here: as the private thread that it became, from the cloud, or under another name.
   const heirs = state.threads.filter(heir => bornId(heir) === bornId(one))
-  await services.knowledge?.forgetThread(thread, {
+  await services.knowledge?.forgetThread(one as unknown as Thread, {
     here: !heirs.some(heir => isPrivate(heir) || !isPrivate(one)),
     there: isGone && heirs.every(isPrivate),
   })
@@ -82,7 +80,7 @@ const clear = async (one: Remains, isGone: boolean, needed: Set<string>) => {
 const fateOf = ({ id, syncId }: Remains) => {
   // What is gone elsewhere stays here until its answer has ended, and shows its files so long.
   if (threadById(id)?.messages.some(({ isStreaming }) => isStreaming)) return 'open'
-  return syncId ? services.sync?.fateOf(syncId) : 'gone'
+  return (syncId && services.sync?.fateOf(syncId)) || 'gone'
 }
 
 const clearAll = async () => {
@@ -92,13 +90,16 @@ const clearAll = async () => {
     return { key, value, one, fate: fateOf(one) }
   })
   if (!left.length) return
-  const open = left.filter(({ fate }) => fate === 'open')
-  const needed = new Set([...state.threads.flatMap(filesOf), ...open.flatMap(({ one }) => one.files)])
+  const waits = (fate: string) => fate === 'open' || fate === 'deleted'
+  const waiting = left.filter(({ fate }) => waits(fate))
+  const needed = new Set([...state.threads.flatMap(filesOf), ...waiting.flatMap(({ one }) => one.files)])
   for (const { key, value, one, fate } of left) {
-    if (fate === 'open') continue
-    await clear(one, fate !== 'back', needed).catch(warn)
+    // The person's word was about the link too, whatever another device still writes.
+    if (fate === 'gone' || fate === 'deleted') services.publishing?.withdraw(one as unknown as Thread)
+    if (!waits(fate)) await clear(one, fate === 'gone', needed).catch(warn)
+    const rest = waits(fate) ? JSON.stringify(one) : null
     // The thread may have come back and gone again meanwhile.
-    await storage.change([key], ([now]) => [now === value ? null : undefined])
+    if (rest !== value) await storage.change([key], ([now]) => [now === value ? rest : undefined])
   }
 }
 
