@@ -28,7 +28,7 @@ const drawing = (folder?: Folder) =>
 /** All folders, and none, to pick one. */
 const choices = (leave: () => void) => {
   const entry = (folder?: Folder) => html`<button
-    aria-current=${(folder?.id ?? null) === (activeThread()?.folder ?? null)}
+    aria-current=${folder === folderById(activeThread()?.folder)}
     @click=${() => {
       assignThreadFolderFromChat(folder)
       leave()

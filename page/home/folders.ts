@@ -5,7 +5,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { type Folder, folderById, folderDisplayName, saveFolders } from '../threads/folder'
+import { changeFolders, type Folder, folderById, folderDisplayName } from '../threads/folder'
 import { allRead } from '../threads/load'
 import { openNewThread } from '../threads/open'
 import { saveThread } from '../threads/store'
@@ -23,9 +23,8 @@ const toggleFoldersSection = () => {
 export const removeFolder = async (folder: Folder) => {
   await allRead()
   if (!folderById(folder.id)) return
-  state.folders = state.folders.filter(one => one.id !== folder.id)
   void services.sync?.removeFolderFromSync(folder.id)
-  void saveFolders()
+  void changeFolders(folders => folders.filter(({ id }) => id !== folder.id))
   for (const thread of state.threads) {
     if (thread.folder !== folder.id) continue
     thread.folder = null

@@ -11,7 +11,7 @@ import { storage } from '../kernel/storage'
 import { storageKey } from '../threads/device'
 import { forgetDraft } from '../threads/drafts'
 import { filesOf } from '../threads/files'
-import { DEFAULT_FOLDERS, saveFolders } from '../threads/folder'
+import { changeFolders, DEFAULT_FOLDERS } from '../threads/folder'
 import { allRead } from '../threads/load'
 import { stepsKey } from '../threads/steps'
 import { dropThreads } from '../threads/store'
@@ -99,8 +99,7 @@ const eraseHere = async () => {
   await Promise.all([...files].map(fileStorage.delete))
   const { providers, imageProviders } = state.localSettings
   state.localSettings = { providers, imageProviders }
-  state.folders = structuredClone(DEFAULT_FOLDERS)
-  await saveFolders(false)
+  await changeFolders(() => DEFAULT_FOLDERS)
 }
 
 export const confirmWipeEverything = async () => {

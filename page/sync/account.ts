@@ -4,15 +4,12 @@ import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { same } from '../threads/changes'
-import type { Folder } from '../threads/folder'
 import { getThreadKind, type Thread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { followWipes, knownOf, readDeletions, recallWipe, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
 import { threadsByName } from './incoming'
-import { isSyncable } from './outgoing'
 import { isFollowed, startPresence, tellFollowed } from './presence'
 import { type Arrival, arrivalOf, isAllSaid, send, sendAtOnce } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
@@ -42,11 +39,8 @@ declare module '../kernel/services' {
       /** Whether threads are on their way from the cloud: what isn't here may still come. */
       isArriving(): boolean
       arrivalOf(thread: Thread): Arrival
-      /**
-       * Sends what waits, and answers the Synced threads and the folders that the cloud confirmed in their present
-       * state. Rejects when the cloud doesn't answer in time.
-       */
-      confirmInCloud(): Promise<{ threads: Thread[]; folders: Folder[] }>
+      /** Sends what waits. Rejects when the cloud doesn't answer in time. */
+      confirmInCloud(): Promise<void>
       /** Reads the cloud copy whole again and merges it. Unlike `syncInit` it rejects when that fails. */
       pullAgain(): Promise<void>
       /**
@@ -191,16 +185,7 @@ services.sync = {
     const seen = session?.folders.present.get(id)?.updatedTs ?? 0
     return remove({ kind: 'folders', id, at: Math.max(now(), seen) })
   },
-  async confirmInCloud() {
-    const session = await reachable()
-    const { versions, folders } = session
-    await inTime(send(session))
-    const sent = state.threads.filter(thread => thread.sentTs && !thread.unsent && isSyncable(thread))
-    return {
-      threads: sent.filter(({ sentTs, syncId }) => versions.get(syncId!) === sentTs),
-      folders: state.folders.filter(folder => same(folder, folders.present.get(folder.id))),
-    }
-  },
+  confirmInCloud: async () => inTime(send(await reachable())),
   async pullAgain() {
     const session = await reachable()
     await mergeFolders(session)

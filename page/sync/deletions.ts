@@ -6,7 +6,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { clockOf } from '../threads/changes'
 import { forgetDraft } from '../threads/drafts'
-import { DEFAULT_FOLDERS, type Folder } from '../threads/folder'
+import { DEFAULT_FOLDERS } from '../threads/folder'
 import { isUnwritten, storeThreads, threadGone } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { isApart, threadOf } from './incoming'
@@ -87,7 +87,7 @@ export const carryOut = async (session: Session, deletion: Deletion): Promise<vo
 }
 
 /** The same thing under another name, which is the same on every device that needs one. */
-export const nextName = (name: string) => {
+const nextName = (name: string) => {
   const [, stem, number = 1] = name.match(/^(.*?)(?:-(\d+))?$/)!
   return `${stem}-${Number(number) + 1}`
 }
@@ -153,10 +153,6 @@ export const buryThreads = async (session: Session) => {
   }
 }
 
-/** The folders that everybody begins with, as they stand again after the account was erased. */
-export const firstFolders = (wiped: number): Folder[] =>
-  DEFAULT_FOLDERS.map(folder => ({ ...folder, updatedTs: wiped + 1 }))
-
 const wipedKey = ({ uid }: Session) => `pendrel-sync:${uid}`
 
 /** Everything in the cloud was erased: the Synced threads of that time go from this device too, and so do its folders. */
@@ -206,7 +202,7 @@ export const wipe = async ({ live, at }: Session) => {
     threads: null,
     deletedThreads: null,
     [KNOWN]: null,
-    folders: Object.fromEntries(firstFolders(wipedTs).map(folder => [folder.id, toCloud(folder)])),
+    folders: Object.fromEntries(DEFAULT_FOLDERS.map(one => [one.id, toCloud({ ...one, updatedTs: wipedTs + 1 })])),
     deletedFolders: null,
   }
   await Promise.race([live.update(at(), nothing), late])

@@ -1,7 +1,18 @@
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
-import { growing, newBrowser, openWindow, pause, prepare, remove, settle, type Window } from './kit'
+import {
+  growing,
+  newBrowser,
+  newFolder,
+  openWindow,
+  pause,
+  prepare,
+  remove,
+  removeFolder,
+  settle,
+  type Window,
+} from './kit'
 import { cloud } from './kit-cloud'
 
 /**
@@ -150,18 +161,12 @@ const play = async (seed: number) => {
       window.addThread(thread)
       return send(window, thread)
     },
-    folder({ state, saveFolders }) {
-      const folder = oneOf(state.folders)
-      if (folder && below(2)) folder.name = `folder ${step}`
-      else state.folders.push({ id: `f_${step}`, name: `folder ${step}`, icon: 'folder', color: '' })
-      return saveFolders()
-    },
+    folder: window => newFolder(window, `f_${step}`),
     async removeFolder(window) {
       const { state } = window
       const gone = oneOf(state.folders)
       if (!gone) return
-      state.folders = state.folders.filter(folder => folder !== gone)
-      await Promise.all([window.sync.removeFolderFromSync(gone.id), window.saveFolders()])
+      await removeFolder(window, gone.id)
       for (const thread of state.threads.filter(({ folder }) => folder === gone.id)) {
         thread.folder = null
         await save(window, thread)

@@ -163,10 +163,8 @@ export const openWindow = async (browser: Browser, uid: string) => {
   }))
   vi.doMock('../kernel/notice', () => ({ coopToast: (text: string) => void told.push(text) }))
   vi.doMock('../kernel/markup', () => ({ redraw() {} }))
-  vi.doMock('../kernel/clock', () => ({
-    clock,
-    now: () => Math.max(Date.now() + browser.skew + clock.offset, clock.least),
-  }))
+  const now = () => Math.max(Date.now() + browser.skew + clock.offset, clock.least)
+  vi.doMock('../kernel/clock', () => ({ clock, now }))
   const live = { ...client, onValue }
   vi.doMock('../account/hosted', () => ({ initFirebase: async () => ({ db, live }) }))
   const { state, clearAccountState } = await import('../kernel/state')
@@ -189,6 +187,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
   }
   const window = {
     browser,
+    now,
     db,
     live: live as unknown as typeof client,
     told,
@@ -303,3 +302,12 @@ export const growing = (message: ChatMessage) =>
   Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
 
 export const textsOf = (thread: Thread) => thread.messages.map(({ content }) => content)
+
+export const newFolder = (window: Window, id: string) =>
+  window.changeFolders(folders => [...folders, { id, name: id, icon: 'folder', color: '', updatedTs: window.now() }])
+
+export const removeFolder = (window: Window, id: string) =>
+  Promise.all([
+    window.sync.removeFolderFromSync(id),
+    window.changeFolders(folders => folders.filter(folder => folder.id !== id)),
+  ])

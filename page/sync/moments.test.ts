@@ -5,10 +5,12 @@ import {
   begin,
   growing,
   newBrowser,
+  newFolder,
   openWindow,
   pause,
   prepare,
   remove,
+  removeFolder,
   say,
   settle,
   textsOf,
@@ -410,8 +412,7 @@ test('an answer that ends after a logout and a new sign-in is shown whole', asyn
 test('whoever signs out and in again while their threads are being read has all that is theirs', async () => {
   const desk = await openWindow(newBrowser('desk'), 'hasty')
   await begin(desk)
-  desk.state.folders.push({ id: 'f_1', name: 'folder', icon: 'folder', color: '' })
-  await desk.saveFolders()
+  await newFolder(desk, 'f_1')
   desk.browser.slowness = 50
   const first = desk.signOut()
   await vi.waitUntil(() => desk.state.folders.length, { interval: 1 })
@@ -574,8 +575,7 @@ test('whoever erases the account unaware of an erasing by a fast clock is follow
   phone.goOnline(true)
   await erasing
   const tablet = await openWindow(newBrowser('tablet'), 'fast')
-  tablet.state.folders.push({ id: 'f_1', name: 'folder', icon: 'folder', color: '' })
-  await tablet.saveFolders()
+  await newFolder(tablet, 'f_1')
   await settle([desk, phone, tablet])
   expect(desk.state.folders.map(({ id }) => id)).toContain('f_1')
   for (const window of [desk, phone, tablet]) await window.close()
@@ -584,14 +584,10 @@ test('whoever erases the account unaware of an erasing by a fast clock is follow
 test('two windows that change the folders in one moment lose nothing', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'projects'), await openWindow(browser, 'projects')]
-  for (const [window, id] of [[one, 'f_1'] as const, [other, 'f_2'] as const])
-    window.state.folders.push({ id, name: id, icon: 'folder', color: '' })
-  one.state.folders[0].name = 'mine'
-  other.state.folders = other.state.folders.filter(({ id }) => id !== 'lazer')
-  await Promise.all([one.saveFolders(), other.saveFolders(), other.sync.removeFolderFromSync('lazer')])
+  await Promise.all([newFolder(one, 'f_1'), newFolder(other, 'f_2'), removeFolder(other, 'lazer')])
   await pause(100)
   await settle([one, other])
-  expect(one.state.folders.map(({ name }) => name)).toEqual(['mine', 'Trabalho', 'f_1', 'f_2'])
+  expect(one.state.folders.map(({ name }) => name)).toEqual(['Pessoal', 'Trabalho', 'f_1', 'f_2'])
   await one.close()
   await other.close()
 })

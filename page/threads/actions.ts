@@ -6,7 +6,7 @@ import { state } from '../kernel/state'
 import { acharParDe, acharThreadPorCodigo } from './branch'
 import { threadCode } from './code'
 import { forgetDraft } from './drafts'
-import { FOLDER_ICONS, type Folder, folderById, folderDisplayName, saveFolders } from './folder'
+import { changeFolders, FOLDER_ICONS, type Folder, folderById, folderDisplayName } from './folder'
 import { allRead, bringThread } from './load'
 import { addLog } from './log'
 import { deactivate } from './open'
@@ -70,11 +70,7 @@ const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a
 export const createFolder = (name: string, icon = FOLDER_ICONS[0]): Folder => {
   const color = COLOURS[state.folders.length % COLOURS.length]
   const folder = { id: `f_${Date.now()}`, name, icon, color, updatedTs: now() }
-  state.folders.push(folder)
-  redraw()
-  void allRead().then(isRead => {
-    if (isRead) void saveFolders()
-  })
+  void changeFolders(folders => [...folders.filter(({ id }) => id !== folder.id), folder])
   return folder
 }
 

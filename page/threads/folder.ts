@@ -1,10 +1,9 @@
-import { now } from '../kernel/clock'
 import { iconeLucide } from '../kernel/icon-names'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
-import { same } from './changes'
-import { parsed, ready, storageKey, write } from './device'
+import { parsed, storageKey, write } from './device'
 
 /** A project of the person's, shown under "Projetos". Threads point to it by its id. */
 export interface Folder {
@@ -13,6 +12,7 @@ export interface Folder {
   name: string
   icon: string
   color: string
+  /** When it was made: an erasure of the account takes all that is older. */
   updatedTs?: number
   /** A model made it that had read words of others: its name is none of the person's. */
   afterOthers?: boolean
@@ -29,15 +29,12 @@ export const FOLDER_ICONS =
     ' ',
   )
 
-interface Folders {
-  folders: Folder[]
-  /** The same as this device keeps them, as far as this window knows: whatever differs was changed here. */
-  storedFolders: Map<string, Folder>
-}
 declare module '../kernel/state' {
-  interface State extends Folders {}
+  interface State {
+    folders: Folder[]
+  }
 }
-accountState(() => ({ folders: [], storedFolders: new Map() }))
+accountState(() => ({ folders: [] }))
 
 export const folderById = (id?: string | null) => state.folders.find(folder => folder.id === id)
 
@@ -45,21 +42,6 @@ export const folderById = (id?: string | null) => state.folders.find(folder => f
 export const folderDisplayName = (folder?: Folder | null) => {
   const { id, name = '' } = folder ?? {}
   return DEFAULT_FOLDERS.some(own => own.id === id && own.name === name) ? t(name) : name
-}
-
-const clockOf = ({ updatedTs = 0 }: Folder) => updatedTs
-
-/** Joins what the device keeps, which other windows change too, with what was changed here. */
-const joinFolders = ({ folders, storedFolders: known }: Folders, stored: Folder[]) => {
-  const mine = new Map(folders.map(folder => [folder.id, folder]))
-  const changed = folders.filter(folder => !same(folder, known.get(folder.id)))
-  const standing = stored.flatMap(theirs => {
-    const own = mine.get(theirs.id)
-    if (!own) return known.has(theirs.id) ? [] : [theirs]
-    return [changed.includes(own) && clockOf(own) >= clockOf(theirs) ? own : theirs]
-  })
-  const ids = new Set(stored.map(({ id }) => id))
-  return [...standing, ...changed.filter(({ id }) => !ids.has(id))]
 }
 
 /**
@@ -72,32 +54,26 @@ export const readFolder = (folder: Folder): Folder => ({ ...folder, icon: iconeL
 const foldersIn = (key: string, text?: string) =>
   ((text && parsed<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(readFolder)
 
-const copiesOf = (folders: Folder[]) => new Map(folders.map(folder => [folder.id, { ...folder }]))
-
 /** Takes up the folders as the device keeps them. */
 export const takeFolders = (text?: string) => {
-  const stored = foldersIn(storageKey('pendrel-folders'), text)
-  state.folders = joinFolders(state, stored)
-  state.storedFolders = copiesOf(stored)
+  state.folders = foldersIn(storageKey('pendrel-folders'), text)
 }
 
-/** Follows every change of the folders. What came from elsewhere is only stored: `push` is false. */
-export const saveFolders = async (push = true) => {
-  if (!ready()) return
+/**
+ * Changes the account's folders: here at once, and on the device whatever other windows have made of them. Twice is the same as
+ * once. Once made, a folder stays as it is until it is removed.
+ */
+export const changeFolders = async (change: (folders: Folder[]) => Folder[]) => {
+  const user = state.currentUser
   const key = storageKey('pendrel-folders')
-  const { folders, storedFolders } = state
-  const changed = push ? folders.filter(folder => !same(folder, storedFolders.get(folder.id))) : []
-  for (const folder of changed) folder.updatedTs = Math.max(now(), clockOf(folder) + 1)
-  const isHere = () => ready() && storageKey('pendrel-folders') === key
-  let written = storedFolders
+  state.folders = change(state.folders)
+  redraw()
+  let changed = state.folders
   const isStored = await write([key], ([before], isUnread) => {
-    const mine = isHere() ? state : { folders, storedFolders }
-    const stored = !before && isUnread ? [...mine.storedFolders.values()] : foldersIn(key, before)
-    const joined = joinFolders(mine, stored)
-    if (isHere()) state.folders = joined
-    written = copiesOf(joined)
-    return [JSON.stringify(joined)]
+    changed = change(!before && isUnread ? changed : foldersIn(key, before))
+    return [JSON.stringify(changed)]
   })
-  if (isStored && isHere()) state.storedFolders = written
-  if (push) services.sync?.foldersChanged()
+  if (state.currentUser !== user) return
+  if (isStored) state.folders = changed
+  services.sync?.foldersChanged()
 }
