@@ -1,80 +1,33 @@
-/** Attributes whose text people read. */
-const READ = /^(title|placeholder|aria-label|alt|label)$/i
+import { escapeHtml } from './text'
 
-const escaped = (text: string) =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+/** Stands for a value between two strings of a template. */
+const VALUE = '\0'
+
+/** A comment, a tag, or the text between two of those. */
+const PIECES = /<!--.*?-->|<(\/?)([\w-]*)(?:"[^"]*"|'[^']*'|[^"'>])*>|[^<\0]+/gs
+
+/** Attributes whose text people read, unless a value stands in it. */
+const READ = /(\s(?:title|placeholder|aria-label|alt|label)=(["']))([^\0]*?)(?=\2)/gi
+
+/** What stands in these is no text. */
+const SILENT = /^(?:style|script|code|pre)$/i
 
 /**
  * Walks the fixed strings of a template and hands each text that people read to `change`: a piece of text between two
  * tags or values, or a whole tooltip, placeholder or label. Line breaks inside a text count as one space.
  */
 export const mapTexts = (strings: readonly string[], change: (text: string) => string | undefined): string[] => {
-  let inTag = false
-  let silent = ''
-  let quote = ''
   const swap = (text: string) => {
-    const key = text.trim().replace(/\s+/g, ' ')
-    const other = key && change(key)
-    return other
-      ? text.slice(0, text.length - text.trimStart().length) + escaped(other) + text.slice(text.trimEnd().length)
-      : text
+    const words = text.trim()
+    const other = words && change(words.replace(/\s+/g, ' '))
+    return other ? text.replace(words, () => escapeHtml(other)) : text
   }
-  return strings.map((string, index) => {
-    let out = ''
-    let at = 0
-    if (quote) {
-      // The rest of an attribute that holds a value.
-      const end = string.indexOf(quote)
-      if (end < 0) return string
-      out = string.slice(0, end + 1)
-      at = end + 1
-      quote = ''
-    }
-    while (at < string.length) {
-      if (!inTag) {
-        const end = string.indexOf('<', at)
-        const text = string.slice(at, end < 0 ? undefined : end)
-        out += silent ? text : swap(text)
-        if (end < 0) break
-        if (string.startsWith('<!--', end)) {
-          const close = string.indexOf('-->', end)
-          at = close < 0 ? string.length : close + 3
-          out += string.slice(end, at)
-          continue
-        }
-        const name =
-          string
-            .slice(end)
-            .match(/^<\/?([\w-]+)/)?.[1]
-            .toLowerCase() ?? ''
-        if (silent && string[end + 1] === '/' && name === silent) silent = ''
-        else if (/^(style|script|code|pre)$/.test(name) && string[end + 1] !== '/') silent = name
-        out += string[end]
-        at = end + 1
-        inTag = true
-        continue
-      }
-      const next = string.slice(at).match(/^[^"'>]*?(?:([\w@.?-]+)=(["'])|>)/)
-      if (!next) {
-        out += string.slice(at)
-        break
-      }
-      out += next[0]
-      at += next[0].length
-      if (!next[2]) {
-        inTag = false
-        continue
-      }
-      const end = string.indexOf(next[2], at)
-      if (end < 0) {
-        // A value stands in this attribute, so its text is no text as a whole.
-        if (index < strings.length - 1) quote = next[2]
-        out += string.slice(at)
-        break
-      }
-      out += (READ.test(next[1]) ? swap(string.slice(at, end)) : string.slice(at, end)) + next[2]
-      at = end + 1
-    }
-    return out
-  })
+  let silent = ''
+  const piece = (text: string, slash?: string, name = '') => {
+    if (text[0] !== '<') return silent ? text : swap(text)
+    if (slash && name === silent) silent = ''
+    else if (!slash && SILENT.test(name)) silent = name
+    return text.replace(READ, (_, start: string, _quote, words: string) => start + swap(words))
+  }
+  return strings.join(VALUE).replace(PIECES, piece).split(VALUE)
 }
