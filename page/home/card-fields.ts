@@ -2,10 +2,9 @@ import { noChange } from 'lit-html'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { assignThreadToFolder } from '../threads/actions'
+import { assignThreadToFolder, updateThread } from '../threads/actions'
 import type { Listed } from '../threads/cards'
 import { folderById, folderDisplayName } from '../threads/folder'
-import { storeField } from './last-edit'
 import { limitWords } from './title-words'
 
 /**
@@ -49,7 +48,7 @@ const limitTitle = (event: InputEvent) => {
 const storeTitle = ({ id, title }: Listed, event: Event) => {
   const field = event.target as HTMLInputElement
   const text = field.value.trim()
-  if (text && text !== title) storeField(id, 'title', text)
+  if (text && text !== title) void updateThread(id, 'title', text)
   else field.value = title
 }
 
@@ -81,7 +80,7 @@ export const aboutField = ({ id, desc }: Listed, hasLine: boolean) => {
     title=${desc}
     .value=${typed(line)}
     @keydown=${leaveOnKey(line)}
-    @change=${(event: Event) => storeField(id, 'desc', (event.target as HTMLInputElement).value)}
+    @change=${(event: Event) => updateThread(id, 'desc', (event.target as HTMLInputElement).value)}
   />`
 }
 

@@ -104,23 +104,11 @@ export const storage = {
   },
   /** Sets several at once. An empty value deletes. */
   async put(records: KvRecord[]) {
-    const keys = records.map(({ key }) => key)
-    const strays = keys.map(strayOf)
-    try {
-      const transaction = await begin('kv', 'readwrite')
-      for (const record of records) write(transaction, record)
-      // It ends on disk even if the window closes now.
-      transaction.commit()
-      await stored(transaction)
-      settle(keys, strays)
-    } catch (error) {
-      refused(error)
-      try {
-        for (const { key, value } of records) setStray(key, value)
-      } catch {
-        throw error
-      }
-    }
+    const values = records.map(({ value }) => value)
+    await storage.change(
+      records.map(({ key }) => key),
+      () => values,
+    )
   },
   /** The same while the page is being left: what would have to wait in the database for another write is lost there. */
   putNow(records: KvRecord[]) {
@@ -134,7 +122,8 @@ export const storage = {
   /**
    * Replaces the values of some keys by what `change` makes of them, with no other window's write in between. Null deletes
    * one, and undefined leaves it as it is. On a disk that is too full to open the database, `isUnread` says that a value
-   * which seems to be missing may stand there.
+   * which seems to be missing may stand there. Where `change` doesn't look at them, they aren't read: a window that closes now
+   * has no time for that.
    */
   async change(
     keys: string[],
@@ -153,7 +142,8 @@ export const storage = {
       // A failure before its end is thrown by what fails first.
       done.catch(() => {})
       const kv = transaction.objectStore('kv')
-      const read = () => Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key))))
+      const looked = change.length ? keys : []
+      const read = () => Promise.all(looked.map(key => settled<KvRecord | undefined>(kv.get(key))))
       let before = await read()
       // What another window's process put in local storage just now is a moment behind the end of its transaction.
       if (mayRefuse()) before = await read()
