@@ -11,13 +11,8 @@ import { openNewThread } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { openFolderModal } from './folders-dialog'
 import { filterByFolder } from './grid-filter'
+import { toggleSide } from './side-state'
 import { threadSummary } from './side-summary'
-import './side-state'
-
-const toggleFoldersSection = () => {
-  state.side.foldersSectionOpen = !state.side.foldersSectionOpen
-  redraw()
-}
 
 /** Removes a folder and keeps its threads. */
 export const removeFolder = async (folder: Folder) => {
@@ -68,7 +63,7 @@ export const foldersSection = () => {
       class="cap"
       title=${label}
       aria-expanded=${state.side.foldersSectionOpen}
-      @click=${toggleFoldersSection}
+      @click=${() => toggleSide('foldersSectionOpen')}
     >
       <span>Projetos</span><i class=${state.side.foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
     </button>

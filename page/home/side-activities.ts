@@ -1,18 +1,9 @@
 import { icon } from '../kernel/icon'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
 import { logText } from '../threads/log'
 import { activeThread, type LogEntry, readDate } from '../threads/thread'
-import './side-state'
-import { state } from '../kernel/state'
-
-const toggleSidebarActivities = () => {
-  state.side.sidebarActivitiesCollapsed = !state.side.sidebarActivitiesCollapsed
-  redraw()
-}
-const toggleActivitiesExpand = () => {
-  state.side.sidebarActivitiesExpanded = !state.side.sidebarActivitiesExpanded
-  redraw()
-}
+import { toggleSide } from './side-state'
 
 const ICONS: Record<string, string> = { file: 'paperclip', preview: 'eye', archive: 'archive', import: 'brain' }
 const FEW = 3
@@ -29,7 +20,7 @@ const entries = (logs: LogEntry[]) => {
     )}
     ${
       logs.length > FEW
-        ? html`<button class="nav sub stays" @click=${toggleActivitiesExpand}>
+        ? html`<button class="nav sub stays" @click=${() => toggleSide('sidebarActivitiesExpanded')}>
             ${
               state.side.sidebarActivitiesExpanded
                 ? html`${icon('chevron-up')}<span>Ver menos</span>`
@@ -45,7 +36,7 @@ export const activitiesSection = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`
-    <button class="cap" aria-expanded=${!state.side.sidebarActivitiesCollapsed} @click=${toggleSidebarActivities}>
+    <button class="cap" aria-expanded=${!state.side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
       <span>Atividades</span>${icon(state.side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
     </button>
     ${state.side.sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`

@@ -1,4 +1,5 @@
-import { deviceState } from '../kernel/state'
+import { redraw } from '../kernel/markup'
+import { deviceState, state } from '../kernel/state'
 
 declare module '../kernel/state' {
   interface State {
@@ -22,3 +23,8 @@ deviceState({
     sidebarActivitiesExpanded: false,
   },
 })
+
+export const toggleSide = (part: keyof typeof state.side, to = !state.side[part]) => {
+  state.side[part] = to
+  redraw()
+}

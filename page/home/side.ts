@@ -2,7 +2,7 @@ import './side.css'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { continueThread } from '../threads/open'
 import { foldersSection } from './folders'
@@ -10,13 +10,8 @@ import { shownFilter } from './grid'
 import { setFilter } from './grid-filter'
 import { activitiesSection } from './side-activities'
 import { railToggle } from './side-rail'
+import { toggleSide } from './side-state'
 import { threadSummary } from './side-summary'
-import './side-state'
-
-const toggleThreadSubmenu = (to = !state.side.submenuOpen) => {
-  state.side.submenuOpen = to
-  redraw()
-}
 
 const submenu = () => html`<div id="threadSubmenu">
   ${threadSummary().recent.map(
@@ -37,7 +32,7 @@ const threadsItem = () => {
         aria-current=${on}
         @click=${() => {
           setFilter('active')
-          toggleThreadSubmenu(false)
+          toggleSide('submenuOpen', false)
         }}
       >${icon('messages-square')}<span class="cut">Threads</span></button>
       <button
@@ -46,7 +41,7 @@ const threadsItem = () => {
         title="Threads recentes"
         aria-label="Threads recentes"
         aria-expanded=${state.side.submenuOpen}
-        @click=${() => toggleThreadSubmenu()}
+        @click=${() => toggleSide('submenuOpen')}
       >${icon('chevron-down')}</button>
     </div>
     ${state.side.submenuOpen ? submenu() : ''}`
