@@ -9,7 +9,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
-import { accountState, state } from '../kernel/state'
+import { accountState } from '../kernel/state'
 import { newTable, type Piece, pieces, type Row } from '../kernel/table'
 import { updateThread } from '../threads/actions'
 import { threadCode } from '../threads/code'
@@ -47,18 +47,13 @@ threadActions.add(
   },
 )
 
-declare module '../kernel/state' {
-  interface State {
-    /** A title that is being typed: neither a redraw nor a name that a model gives meanwhile takes it away. */
-    typedTitle: { thread: Thread; text: string } | null
-  }
-}
-accountState(() => ({ typedTitle: null }))
+/** A title that is being typed: neither a redraw nor a name that a model gives meanwhile takes it away. */
+const own = accountState(() => ({ typedTitle: null as { thread: Thread; text: string } | null }))
 
 /** Gives the open thread the title that was typed. An empty one is no name, so the last one stays. */
 const updateChatTitle = () => {
-  const { thread, text } = state.typedTitle ?? {}
-  state.typedTitle = null
+  const { thread, text } = own.typedTitle ?? {}
+  own.typedTitle = null
   if (thread && text?.trim() && text.trim() !== thread.title) {
     void updateThread(thread.id, 'title', text)
   }
@@ -73,10 +68,10 @@ const about = (thread: Thread) => {
 }
 
 const titleField = (thread: Thread) => {
-  const text = state.typedTitle?.thread === thread ? state.typedTitle.text : thread.title
+  const text = own.typedTitle?.thread === thread ? own.typedTitle.text : thread.title
   const key = (event: KeyboardEvent) => {
     if (event.isComposing) return
-    if (event.key === 'Escape') state.typedTitle = null
+    if (event.key === 'Escape') own.typedTitle = null
     if (event.key !== 'Escape' && event.key !== 'Enter') return
     // Whoever has named a thread writes on in it, and this key is none of that.
     event.preventDefault()
@@ -91,7 +86,7 @@ const titleField = (thread: Thread) => {
       autocomplete="off"
       .value=${live(text)}
       @input=${(event: Event) => {
-        state.typedTitle = { thread, text: (event.target as HTMLInputElement).value }
+        own.typedTitle = { thread, text: (event.target as HTMLInputElement).value }
         redraw()
       }}
       @keydown=${key}

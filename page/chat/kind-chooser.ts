@@ -29,21 +29,16 @@ export const toggleThreadKind = async () => {
   if (await sure(text, t('Enviar para a nuvem'))) setThreadKind(thread, 'sync')
 }
 
-declare module '../kernel/state' {
-  interface State {
-    /** Somebody waits to hear whether their own model server answers. */
-    isTestingLocal: boolean
-  }
-}
-deviceState({ isTestingLocal: false })
+/** Somebody waits to hear whether their own model server answers. */
+const own = deviceState({ isTestingLocal: false })
 
 /** The button of the notice that a Vault thread shows when nothing was sent. */
 const recheckLocalServer = async () => {
-  if (state.isTestingLocal) return
-  state.isTestingLocal = true
+  if (own.isTestingLocal) return
+  own.isTestingLocal = true
   redraw()
   const online = await checkLocalServerOnline()
-  state.isTestingLocal = false
+  own.isTestingLocal = false
   redraw()
   coopToast(
     online ? t('Servidor local online! Pode reenviar sua mensagem.') : t('Ainda offline. Confira o Ollama e a rede.'),
@@ -51,9 +46,9 @@ const recheckLocalServer = async () => {
 }
 
 export const recheckButton =
-  () => html`<button class="btn small" ?disabled=${state.isTestingLocal} @click=${recheckLocalServer}>
+  () => html`<button class="btn small" ?disabled=${own.isTestingLocal} @click=${recheckLocalServer}>
   ${
-    state.isTestingLocal
+    own.isTestingLocal
       ? html`${icon('loader-circle', 'ic-spin')}<span>Testando...</span>`
       : html`${icon('refresh-cw')}<span>Testar conexão</span>`
   }

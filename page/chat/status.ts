@@ -1,5 +1,5 @@
 import { redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { accountState } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 
 /** What goes on in a thread: a line under its messages that is no part of it, and never stored. */
@@ -8,21 +8,16 @@ export interface StatusLine {
   view: () => unknown
 }
 
-declare module '../kernel/state' {
-  interface State {
-    statusLines: StatusLine[]
-  }
-}
-accountState(() => ({ statusLines: [] }))
+const own = accountState(() => ({ statusLines: [] as StatusLine[] }))
 
-export const statusOf = (thread?: Thread) => state.statusLines.filter(line => line.thread === thread)
+export const statusOf = (thread?: Thread) => own.statusLines.filter(line => line.thread === thread)
 
 /** Shows a line until the answered function is called. */
 export const showStatus = (line: StatusLine) => {
-  state.statusLines.push(line)
+  own.statusLines.push(line)
   redraw()
   return () => {
-    state.statusLines = state.statusLines.filter(one => one !== line)
+    own.statusLines = own.statusLines.filter(one => one !== line)
     redraw()
   }
 }

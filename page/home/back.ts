@@ -5,13 +5,8 @@ import { accountState, state } from '../kernel/state'
 import { continueThread } from '../threads/open'
 import { activeThread } from '../threads/thread'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The screen that the browser's Back has led away from, and its thread if it is about one. */
-    leftByBack: { view: string; thread?: number } | null
-  }
-}
-accountState(() => ({ leftByBack: null }))
+/** The screen that the browser's Back has led away from, and its thread if it is about one. */
+const own = accountState(() => ({ leftByBack: null as { view: string; thread?: number } | null }))
 
 /**
  * The browser's Back, and a phone's gesture, lead from any screen to the grid instead of out of the page. For that the
@@ -40,13 +35,13 @@ const leaveDialog = () => {
 const isCovered = () => !!state.drawer || !!document.querySelector('dialog:modal')
 
 addEventListener('popstate', () => {
-  const { view, leftByBack: left } = state
+  const { view, leftByBack: left } = own
   if (isApart()) {
     // Forward leads to the screen that Back has left, and nowhere from one that the person has opened since.
     if (view !== 'grid' || !left || isCovered()) return
     return left.thread ? continueThread(left.thread) : showScreen(left.view)
   }
-  state.leftByBack = null
+  own.leftByBack = null
   // What lies over a screen goes first.
   if (isCovered()) {
     if (!leaveDialog()) closeDrawers()
@@ -55,7 +50,7 @@ addEventListener('popstate', () => {
   // The person had come back to the grid by themselves: now they want to leave.
   else if (view === 'grid') history.back()
   else {
-    state.leftByBack = { view, thread: view === 'chat' ? activeThread()?.id : undefined }
+    own.leftByBack = { view, thread: view === 'chat' ? activeThread()?.id : undefined }
     showScreen('grid')
   }
 })

@@ -2,19 +2,14 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { EDITABLE } from '../kernel/old-browsers'
-import { accountState, state } from '../kernel/state'
+import { accountState } from '../kernel/state'
 import { tagThread } from '../threads/actions'
 import type { Listed } from '../threads/cards'
 import { typed } from './card-fields'
 import { alongRow } from './card-ways'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The thread whose card has one chip more than tags: the new one, until the person leaves it. */
-    tagAddedTo: number | null
-  }
-}
-accountState(() => ({ tagAddedTo: null }))
+/** The thread whose card has one chip more than tags: the new one, until the person leaves it. */
+const own = accountState(() => ({ tagAddedTo: null as number | null }))
 
 /** The tags that each card shows. Those that come while somebody types in one of them wait until they have left it. */
 const shown = new WeakMap<Listed, string[]>()
@@ -34,7 +29,7 @@ const syncTagsFromCard = (thread: Listed, row: HTMLElement, without?: Element | 
   const known = shown.get(thread)!
   const chips = [...row.querySelectorAll('.tag-text')].filter(chip => chip !== without)
   const tags = chips.map(chip => chip.textContent!.trim().replace(/\s+/g, ' ')).filter(Boolean)
-  state.tagAddedTo = null
+  own.tagAddedTo = null
   redraw()
   if (tags.join('\n') === known.join('\n')) return
   shown.set(thread, tags)
@@ -42,7 +37,7 @@ const syncTagsFromCard = (thread: Listed, row: HTMLElement, without?: Element | 
 }
 
 const addTagToCard = ({ id }: Listed, row: HTMLElement) => {
-  state.tagAddedTo = id
+  own.tagAddedTo = id
   redraw(() => {
     const chip = [...row.querySelectorAll<HTMLElement>('.tag-text')].at(-1)
     chip?.focus()
@@ -101,7 +96,7 @@ export const cardTags = (thread: Listed, first: unknown) => {
   const { id } = thread
   const tags: (string | undefined)[] = tagsOn(thread)
   // In one list, the new chip stays the same element as it becomes a tag, which happens in the middle of a click on its button.
-  const chips = state.tagAddedTo === id ? [...tags, undefined] : tags
+  const chips = own.tagAddedTo === id ? [...tags, undefined] : tags
   return html`<div
     class="tags-container"
     id="cardTags-${id}"

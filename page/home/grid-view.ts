@@ -23,16 +23,11 @@ import { searchField } from './search-field'
 import { threadSummary } from './side-summary'
 import { renderTagsView } from './tags-cloud'
 
-declare module '../kernel/state' {
-  interface State {
-    /** Drawers that the person closed, in every view, until the page reloads. */
-    collapsedDrawers: Set<string>
-  }
-}
-deviceState({ collapsedDrawers: new Set() })
+/** Drawers that the person closed, in every view, until the page reloads. */
+const own = deviceState({ collapsedDrawers: new Set<string>() })
 
 const toggleDrawer = (key: string) => {
-  if (!state.collapsedDrawers.delete(key)) state.collapsedDrawers.add(key)
+  if (!own.collapsedDrawers.delete(key)) own.collapsedDrawers.add(key)
   redraw()
 }
 
@@ -94,7 +89,7 @@ const blocks = (threads: Listed[], before: number, end: unknown) => {
 
 const drawer = (one: Drawer, before: number) => {
   const { key, threads } = one
-  const open = !state.collapsedDrawers.has(key)
+  const open = !own.collapsedDrawers.has(key)
   const head = () => html`<h2>
     <button aria-expanded=${open} @click=${() => toggleDrawer(key)}>
       ${icon(open ? 'chevron-down' : 'chevron-right')}${one.name} <span>${threads.length}</span>

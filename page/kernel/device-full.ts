@@ -4,22 +4,17 @@ import { icon } from './icon'
 import { html, nothing, redraw } from './markup'
 import { deviceState, state } from './state'
 
-declare module './state' {
-  interface State {
-    /** The person has put the notice of a full device away. It comes back with the next start. */
-    isFullnessKnown: boolean
-  }
-}
-deviceState({ isFullnessKnown: false })
+/** The person has put the notice of a full device away. It comes back with the next start. */
+const own = deviceState({ isFullnessKnown: false })
 
 const dismiss = () => {
-  state.isFullnessKnown = true
+  own.isFullnessKnown = true
   redraw()
 }
 
 /** Stays until there is room again: what was written then goes where it belongs by itself. */
 const notice = () => {
-  if (!state.isDeviceFull || state.isFullnessKnown) return nothing
+  if (!state.isDeviceFull || own.isFullnessKnown) return nothing
   return html`<aside class="device-full" role="alert">
     ${icon('hard-drive')}
     <div class="grow">

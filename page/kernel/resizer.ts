@@ -1,15 +1,10 @@
 import './resizer.css'
 import { forget, keep, kept } from './kept'
 import { html, redraw } from './markup'
-import { deviceState, state } from './state'
+import { deviceState } from './state'
 
-declare module './state' {
-  interface State {
-    /** How wide the person made panels at the right edge, in px, by what keeps that on the device. */
-    panelWidths: Record<string, number | null>
-  }
-}
-deviceState({ panelWidths: {} })
+/** How wide the person made panels at the right edge, in px, by what keeps that on the device. */
+const { panelWidths } = deviceState({ panelWidths: {} as Record<string, number | null> })
 
 /** A panel at the right edge that people make wider or narrower. */
 interface Resizable {
@@ -30,14 +25,14 @@ const STEP = 16
 export const newResizer = ({ key, panel, property, own, least, most }: Resizable) => {
   const within = (width: number) => Math.round(Math.min(most, Math.max(least, width)))
   const saved = Number(kept(key))
-  state.panelWidths[key] = saved ? within(saved) : null
+  panelWidths[key] = saved ? within(saved) : null
 
   const resize = (width: number | null) => {
-    state.panelWidths[key] = width && within(width)
+    panelWidths[key] = width && within(width)
     redraw()
   }
   const store = () => {
-    const width = state.panelWidths[key]
+    const width = panelWidths[key]
     if (width) keep(key, `${width}`)
     else forget(key)
   }
@@ -76,7 +71,7 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
 
   return {
     /** The width as a style, for an element around the panel. */
-    style: () => (state.panelWidths[key] ? `${property}: ${state.panelWidths[key]}px` : ''),
+    style: () => (panelWidths[key] ? `${property}: ${panelWidths[key]}px` : ''),
     view: () => html`<div
       class="resizer"
       role="separator"
@@ -84,7 +79,7 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
       aria-orientation="vertical"
       aria-valuemin=${least}
       aria-valuemax=${most}
-      aria-valuenow=${state.panelWidths[key] ?? own}
+      aria-valuenow=${panelWidths[key] ?? own}
       aria-label="Arraste para redimensionar"
       title="Arraste para redimensionar"
       @pointerdown=${grab}

@@ -6,6 +6,10 @@
  *
  *     declare module '../kernel/state' { interface State { threads: Thread[] } }
  *     accountState(() => ({ threads: [] }))
+ *
+ * Those that nobody else needs are known where they are made alone:
+ *
+ *     const own = accountState(() => ({ typedTitle: '' }))
  */
 // biome-ignore lint/suspicious/noEmptyInterface: subjects fill it
 export interface State {}
@@ -15,12 +19,12 @@ export const state = {} as State
 const beginnings: (() => Partial<State>)[] = []
 
 /** Fields that belong to the device and outlive an account. */
-export const deviceState = (fields: Partial<State>) => Object.assign(state, fields)
+export const deviceState = <Own>(fields: Partial<State> & Own) => Object.assign(state, fields)
 
 /** Fields that belong to the signed-in account: a logout puts them back to how they began. */
-export const accountState = (begin: () => Partial<State>) => {
+export const accountState = <Own>(begin: () => Partial<State> & Own) => {
   beginnings.push(begin)
-  Object.assign(state, begin())
+  return Object.assign(state, begin())
 }
 
 export const clearAccountState = () => {

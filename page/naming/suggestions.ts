@@ -28,22 +28,19 @@ interface Panel {
   close(): void
 }
 
-declare module '../kernel/state' {
-  interface State {
-    insightPanel: Panel | null
-    /** The thread whose answers new suggestions follow, since the person goes by them. */
-    insightModeActive: Thread | null
-  }
-}
-accountState(() => ({ insightPanel: null, insightModeActive: null }))
+const own = accountState(() => ({
+  insightPanel: null as Panel | null,
+  /** The thread whose answers new suggestions follow, since the person goes by them. */
+  insightModeActive: null as Thread | null,
+}))
 
 const closePanel = () => {
-  state.insightPanel?.close()
-  state.insightPanel = null
+  own.insightPanel?.close()
+  own.insightPanel = null
 }
 
 const stopInsights = () => {
-  state.insightModeActive = null
+  own.insightModeActive = null
   closePanel()
 }
 
@@ -62,7 +59,7 @@ const choose = async ({ titulo, descricao, prompt }: Option) => {
 /** A prompt makes old suggestions worthless, and one of the person's own ends them. */
 export const followInsight = ({ thread, text }: Prompt) => {
   closePanel()
-  state.insightModeActive = text === chosen ? thread : null
+  own.insightModeActive = text === chosen ? thread : null
   chosen = null
 }
 
@@ -114,7 +111,7 @@ const offer = async (thread: Thread, move: (thread: Thread) => void, asked: bool
       view: () => html`<section class="insight" id="insightPanel">${view(panel)}</section>`,
     }),
   }
-  state.insightPanel = panel
+  own.insightPanel = panel
   move(thread)
   try {
     const request = fixRequest(thread)
@@ -128,7 +125,7 @@ const offer = async (thread: Thread, move: (thread: Thread) => void, asked: bool
     if (!asked && (error as RequestError).status === 429) return panel.close()
     panel.text = t('Erro: {msg}', { msg: (error as Error).message })
   }
-  if (state.insightPanel !== panel) return
+  if (own.insightPanel !== panel) return
   announce(panel.text ?? t('Escolha um caminho para continuar'))
   move(thread)
   redraw()
@@ -145,10 +142,10 @@ let goingOn: ReturnType<typeof setTimeout> | undefined
 
 /** After an answer to one of them come the next ones, below what the person reads. */
 export const goOnWithInsights = (thread: Thread) => {
-  if (state.insightModeActive !== thread) return
+  if (own.insightModeActive !== thread) return
   clearTimeout(goingOn)
   goingOn = setTimeout(() => {
-    if (state.insightModeActive === thread && activeThread() === thread) void offer(thread, standStill, false)
+    if (own.insightModeActive === thread && activeThread() === thread) void offer(thread, standStill, false)
   }, 400)
 }
 
