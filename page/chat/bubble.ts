@@ -3,7 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
 import { now } from '../kernel/clock'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { inLocale, t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
@@ -50,13 +50,8 @@ const heart = (thread: Thread, message: ChatMessage) => {
   const at = thread.messages.indexOf(message)
   const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
   const label = message.role === 'ai' ? t('Favoritar esta resposta') : t('Favoritar este prompt')
-  return html`<button
-    class="icon fav-btn ${loved ? 'love favorited' : ''}"
-    title=${label}
-    aria-label=${label}
-    aria-pressed=${loved}
-    @click=${() => toggleFavoriteMessage(thread, message)}
-  >${icon('heart')}</button>`
+  const look = `fav-btn ${loved ? 'love favorited' : ''}`
+  return iconButton('heart', label, () => toggleFavoriteMessage(thread, message), { look, pressed: loved })
 }
 
 const stars = (
@@ -91,14 +86,8 @@ undoers.add({ name: 'answer', undoes: ({ earlier }) => !!earlier?.length, undo: 
 
 const undo = (thread: Thread, message: ChatMessage) => {
   const undoer = undoers.rows.find(one => one.undoes(message))
-  return undoer
-    ? html`<button
-        class="icon"
-        title="Desfazer: volta o que estava antes"
-        aria-label="Desfazer"
-        @click=${() => undoer.undo(thread, message)}
-      >${icon('undo')}</button>`
-    : nothing
+  const title = t('Desfazer: volta o que estava antes')
+  return undoer ? iconButton('undo', t('Desfazer'), () => undoer.undo(thread, message), { title }) : nothing
 }
 
 const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div class="bubble-actions">
@@ -116,7 +105,7 @@ const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div 
         </button>`
       : nothing
   }
-  <button class="icon" title="Copiar" aria-label="Copiar" @click=${() => (kindOf(message)?.copy ?? copyResponse)(message)}>${icon('copy')}</button>
+  ${iconButton('copy', t('Copiar'), () => (kindOf(message)?.copy ?? copyResponse)(message))}
   ${
     // Nobody asked for a greeting, nor for what follows an answer, as what an import brought: another one would only take its place.
     message.greeting ||
@@ -124,9 +113,7 @@ const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div 
     kindOf(message)?.again === null ||
     services.coop?.mayAnswerAgain(thread, message) === false
       ? nothing
-      : html`<button class="icon" title="Nova resposta" aria-label="Nova resposta" @click=${() => answerAgain(thread, message)}>
-          ${icon('refresh-cw')}
-        </button>`
+      : iconButton('refresh-cw', t('Nova resposta'), () => answerAgain(thread, message))
   }
   ${services.coop?.mayAnswerAgain(thread, message) === false ? nothing : undo(thread, message)}
   ${heart(thread, message)} ${stars(thread, message, thread.ratings[at] ?? 0)}

@@ -1,4 +1,4 @@
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -62,9 +62,7 @@ const restoreBanner = (thread: Thread) => {
   return html`<div class="line">
     <div class="restore-all-banner">
       <button @click=${() => restoreAllMessages(thread)}>${icon('history')}<span>${label}</span></button>
-      <button class="icon restore-banner-x" title="Fechar aviso" aria-label="Fechar aviso" @click=${dismissRestoreBanner}>
-        ${icon('x')}
-      </button>
+      ${iconButton('x', t('Fechar aviso'), dismissRestoreBanner, { look: 'restore-banner-x' })}
     </div>
   </div>`
 }

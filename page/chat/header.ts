@@ -4,7 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import { writeOn } from '../kernel/focus'
 import { isMobileLayout, isPhone, openRightDrawer } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
@@ -141,9 +141,7 @@ export const chatHeader = () => {
   if (!thread) return ''
   return html`<div class="thread-head">
     <div class="parts" id="chatHeader">
-      <button class="icon" title="Voltar" aria-label="Voltar" @click=${(event: MouseEvent) => back(thread, event)}>
-        ${icon('arrow-left')}
-      </button>
+      ${iconButton('arrow-left', t('Voltar'), event => back(thread, event))}
       ${keyed(thread.id, titleField(thread))} ${pieces(threadHeader)}
     </div>
   </div>`

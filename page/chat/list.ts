@@ -1,7 +1,8 @@
 import './list.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { icon } from '../kernel/icon'
+import { iconButton } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { carryOut } from './cards'
@@ -209,12 +210,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
               ${listing.below?.() ?? nothing}
             </div>
           </section>
-          <button
-            class="icon to-newest"
-            title="Ir para o fim da conversa"
-            aria-label="Ir para o fim da conversa"
-            @click=${scroll.goToEnd}
-          >${icon('arrow-down')}</button>
+          ${iconButton('arrow-down', t('Ir para o fim da conversa'), scroll.goToEnd, { look: 'to-newest' })}
         </div>`,
       ),
     followEnd: scroll.followEnd,

@@ -1,7 +1,8 @@
 import './panel.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { closeDrawers } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { newTable, type Piece } from '../kernel/table'
@@ -28,13 +29,12 @@ const promptList = (thread: Thread, hidden: boolean) =>
   html`<section class="panel" id="promptsContent">
     <h2>${icon('history')}<span>Prompts</span></h2>
     ${thread.favorites.map((favorite, at) => {
-      const mine = favorite.kind === 'user'
+      const [picture, name, look] =
+        favorite.kind === 'user'
+          ? ['heart', t('Seu prompt favoritado'), 'love']
+          : ['star', t('Resposta favoritada'), 'on']
       return html`<div class="panel-line">
-        ${
-          mine
-            ? html`<button class="icon love" title="Seu prompt favoritado" @click=${() => removeFavoriteFromList(thread, at)}>${icon('heart')}</button>`
-            : html`<button class="icon on" title="Resposta favoritada" @click=${() => removeFavoriteFromList(thread, at)}>${icon('star')}</button>`
-        }
+        ${iconButton(picture, name, () => removeFavoriteFromList(thread, at), { look })}
         <button class="text" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
           <span class="cut">${cutText(favorite.content)}</span><small>${readDate(favorite.timestamp)}</small>
         </button>
@@ -50,12 +50,9 @@ const promptList = (thread: Thread, hidden: boolean) =>
     ${thread.activities.map(
       (activity, at) => html`<div class="panel-line">
         <div class="text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${readDate(activity.timestamp)}</small></div>
-        <button
-          class="icon"
-          title="Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)"
-          aria-label="Voltar"
-          @click=${() => restoreToActivity(thread, at)}
-        >${icon('undo')}</button>
+        ${iconButton('undo', t('Voltar'), () => restoreToActivity(thread, at), {
+          title: t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
+        })}
       </div>`,
     )}
     ${thread.favorites.length || thread.activities.length ? '' : html`<p class="faint">Nenhum prompt.</p>`}

@@ -2,7 +2,7 @@ import './card.css'
 import { confirmArchiveThread, downloadThreadHtml } from '../chat/archive'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { archiveThread, favourThread, pinThread } from '../threads/actions'
 import { abrirVinculo, corDoPar } from '../threads/branch'
@@ -19,31 +19,23 @@ import { shortTime, wholeTime } from './card-time'
 import { alongRow, toNextCard } from './card-ways'
 import { deleteThread } from './deletion'
 
-/** A button that is a picture alone, and says to screen readers which thread it is for. */
-const button = (thread: Listed, look: string, picture: string, name: string, act: (event: MouseEvent) => void) =>
-  html`<button
-    class="icon ${look}"
-    tabindex="-1"
-    title=${name}
-    aria-label="${name}: ${thread.title}"
-    @click=${act}
-  >${icon(picture)}</button>`
-
-/** Of the marks, the Tab key stops at the one on the card's edge. */
-const mark = (
+/**
+ * A button that is a picture alone, and says to screen readers which thread it is for. A mark is one that can be set: of both,
+ * the Tab key stops at the one on the card's edge.
+ */
+const button = (
   thread: Listed,
   look: string,
   picture: string,
   name: string,
-  on: boolean,
   act: (event: MouseEvent) => void,
-) =>
-  html`<button
-    class="icon ${look} ${on ? 'set' : ''}"
-    tabindex=${(look === 'pin') === !!thread.pinned ? 0 : -1}
+  isSet?: boolean,
+) => html`<button
+    class="icon ${look} ${isSet ? 'set' : ''}"
+    tabindex=${isSet !== undefined && (look === 'pin') === !!thread.pinned ? 0 : -1}
     title=${name}
     aria-label="${name}: ${thread.title}"
-    aria-pressed=${on}
+    aria-pressed=${isSet ?? nothing}
     @click=${act}
   >${icon(picture)}</button>`
 
@@ -117,10 +109,9 @@ const marks = (thread: Listed) => {
         @click=${(event: Event) => leaving(event, () => confirmArchiveThread(id))}
       >Arquivar</button>`
   }
-  const heart = mark(thread, 'heart', 'heart', t('Favorito'), !!fav, event =>
-    leaving(event, () => favourThread(id, !fav)),
-  )
-  const needle = mark(thread, 'pin', 'pin', t('Fixar'), !!pinned, event => pin(thread, event))
+  const favour = (event: Event) => leaving(event, () => favourThread(id, !fav))
+  const heart = button(thread, 'heart', 'heart', t('Favorito'), favour, !!fav)
+  const needle = button(thread, 'pin', 'pin', t('Fixar'), event => pin(thread, event), !!pinned)
   // What is set stands at the card's edge, with nothing unseen beside it.
   return html`
     ${pinned ? [needle, heart] : [heart, needle]}

@@ -1,6 +1,6 @@
 import './folders.css'
 import { sure } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -43,15 +43,8 @@ const folderRow = (folder: Folder) => {
       <span class="cut">${folderDisplayName(folder)}</span>
       <small>${threadSummary().inFolder.get(folder.id) ?? 0}</small>
     </button>
-    <button
-      class="icon"
-      title="Nova thread neste projeto"
-      aria-label="Nova thread neste projeto"
-      @click=${() => openNewThread(folder.id)}
-    >${icon('plus')}</button>
-    <button class="icon" title="Remover projeto" aria-label="Remover projeto" @click=${() => deleteFolder(folder)}>
-      ${icon('trash-2')}
-    </button>
+    ${iconButton('plus', t('Nova thread neste projeto'), () => openNewThread(folder.id))}
+    ${iconButton('trash-2', t('Remover projeto'), () => deleteFolder(folder))}
   </div>`
 }
 

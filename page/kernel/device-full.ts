@@ -1,6 +1,7 @@
 import './device-full.css'
 import { frame } from './frame'
-import { icon } from './icon'
+import { icon, iconButton } from './icon'
+import { t } from './language'
 import { html, nothing, redraw } from './markup'
 import { deviceState, state } from './state'
 
@@ -23,7 +24,7 @@ const notice = () => {
         Apague dele o que não usa mais, ou exclua aqui threads e arquivos, e deixe esta janela aberta até lá. Não limpe os dados do navegador: o que só existe neste aparelho se perderia.
       </p>
     </div>
-    <button class="icon" title="Fechar" aria-label="Fechar" @click=${dismiss}>${icon('x')}</button>
+    ${iconButton('x', t('Fechar'), dismiss)}
   </aside>`
 }
 

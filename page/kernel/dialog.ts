@@ -3,7 +3,7 @@ import './dialog.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { noteFocus } from './focus'
-import { icon } from './icon'
+import { iconButton } from './icon'
 import { t } from './language'
 import { html, nothing, redraw, redrawNow } from './markup'
 import { raiseToast } from './notice'
@@ -156,9 +156,7 @@ export const dialogs = (beside: unknown) => [
         content: html`<div class="modal ${entry.look ?? ''}">
             <header>
               <h2>${entry.title}</h2>
-              <button class="icon modal-x" type="button" title="Fechar" aria-label="Fechar" @click=${(event: Event) => leave(entry, event)}>
-                ${icon('x')}
-              </button>
+              ${iconButton('x', t('Fechar'), event => leave(entry, event), { look: 'modal-x' })}
             </header>
             ${entry.body ? html`<div class="modal-body" id="says-${entry.key}">${entry.body()}</div>` : ''}
             ${entry.footer ? html`<footer class="modal-buttons">${entry.footer()}</footer>` : ''}

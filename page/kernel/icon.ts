@@ -1,5 +1,5 @@
 import first from 'virtual:icons/first'
-import { html, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 
 /** The sign-in has its own. `all-icons.ts` adds the others, and the names that older data has for them. */
 export const known = { drawings: { ...first }, nameOf: (name: string) => name }
@@ -22,3 +22,27 @@ export const icon = (name: string, look = '') => {
   }
   return template
 }
+
+interface Look {
+  /** Classes besides its own. */
+  look?: string
+  /** What it says to those who point at it, where that is more than its name. */
+  title?: string
+  /** Whether it is set, for one that switches something. */
+  pressed?: boolean
+}
+
+/** A button that is a picture alone, with a name for those who hear the page. */
+export const iconButton = (
+  picture: string,
+  name: string,
+  act: (event: MouseEvent) => unknown,
+  { look = '', title = name, pressed }: Look = {},
+) => html`<button
+  class="icon ${look}"
+  type="button"
+  title=${title}
+  aria-label=${name}
+  aria-pressed=${pressed ?? nothing}
+  @click=${act}
+>${icon(picture)}</button>`

@@ -11,7 +11,7 @@ import { followEnd, standStill } from '../chat/shown'
 import { showStatus } from '../chat/status'
 import { heardIn, transcript } from '../chat/transcript'
 import { tell } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
@@ -63,8 +63,7 @@ export const followInsight = ({ thread, text }: Prompt) => {
   chosen = null
 }
 
-const close = () =>
-  html`<button class="icon" title="Fechar" aria-label="Fechar" @click=${stopInsights}>${icon('x')}</button>`
+const close = () => iconButton('x', t('Fechar'), stopInsights)
 
 const view = ({ options, text }: Panel) => {
   if (options) {
