@@ -14,6 +14,7 @@ import { fillPrompt } from './prompt'
 import { goTo, type List } from './shown'
 import { statusOf } from './status'
 import { wordsOf } from './transcript'
+import { asksForChannel } from './turn'
 
 /** Roughly, from the length of its text. */
 const likelyHeight = ({ role, content = '', inactive }: ChatMessage) => {
@@ -42,8 +43,7 @@ const traits = (thread: Thread, message: ChatMessage, at: number) => {
 
 const statusLines = (thread: Thread) => {
   const views = statusOf(thread).map(({ view }) => view)
-  const isWaiting = state.isCheckingChannel && !thread.messages.at(-1)?.isStreaming
-  if (isWaiting && state.answering === thread) views.push(typing)
+  if (asksForChannel(thread) && !thread.messages.at(-1)?.isStreaming) views.push(typing)
   return views.map(view => html`<div class="line">${view()}</div>`)
 }
 

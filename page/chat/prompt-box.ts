@@ -13,7 +13,7 @@ import { activeThread } from '../threads/thread'
 import { aiChip, trackerSwitch } from './ai-chip'
 import { hasPrompt, promptField, promptParts } from './prompt'
 import { sendMessage } from './send'
-import { answersHere } from './turn'
+import { answersHere, asksForChannel } from './turn'
 
 /** What stands under the text, from the left. In a narrow box, what `folds` stands in the menu of the chip instead. */
 export const promptTools = newTable<Piece & { folds?: true }>()
@@ -79,7 +79,7 @@ const pressed = ({ detail }: MouseEvent) => {
 
 const sendButton = () => {
   const thread = activeThread()
-  const isChecking = state.isCheckingChannel && state.answering === thread
+  const isChecking = asksForChannel(thread)
   if (answersHere()) {
     return html`<button
       class="send stop-mode"

@@ -34,13 +34,11 @@ import { versions } from './versions'
 
 declare module '../kernel/state' {
   interface State {
-    /** A request waits to hear whether its thread's channel is open. No other one begins. */
-    isCheckingChannel: boolean
     /** The thread that has the window's turn, from the moment in which its channel is asked for. */
     answering: Thread | null
   }
 }
-accountState(() => ({ isCheckingChannel: false, answering: null }))
+accountState(() => ({ answering: null }))
 
 /** What a turn gives to its work. */
 export interface Turn {
@@ -112,6 +110,9 @@ onRemoval(abortAIStream)
 
 /** Whether the open thread is being answered. */
 export const answersHere = () => state.isAiTyping && state.answering === activeThread()
+
+/** Whether a thread waits to hear if its channel is open. */
+export const asksForChannel = (thread?: Thread) => !!thread && !state.isAiTyping && state.answering === thread
 
 export const waitForReply = () => t('Aguarde a resposta da IA terminar para continuar.')
 
@@ -281,13 +282,11 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     services.coop?.coopReleaseTurn()
     return { reason: waitForReply() }
   }
-  state.isCheckingChannel = true
   state.answering = thread
   redraw()
   const request = await openChannel(thread, kind, old)
   // The account has gone, and the next one's turn is none of ours.
   if (state.answering !== thread) return { reason: stoppedEarly() }
-  state.isCheckingChannel = false
   if (typeof request === 'string') {
     state.answering = null
     services.coop?.coopReleaseTurn()
