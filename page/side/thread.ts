@@ -1,15 +1,17 @@
-import { parseLocaleDateMs } from '../threads/thread'
 import '../kernel/all-icons'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { type PublicThreadSnapshot, readPublicThread } from '../../common/publishing'
 import { conversationRow } from '../exporting/rows'
+import { i18nLoadPref, t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
-import { FIXED, textsFor } from './texts'
+import { readDate } from '../threads/thread'
 
 /* A published thread, for anybody who has its link. Nothing of the program itself starts here. */
 
 const root = document.getElementById('vxPubRoot')!
-const texts = textsFor(navigator.language)
+
+/** These stay as they are: strangers of all languages know them. */
+const FIXED = { theme: 'Theme', made: 'Made with Velmora · ' }
 
 const show = (title: string, view: unknown) => {
   document.title = `${title} · Velmora`
@@ -19,20 +21,14 @@ const show = (title: string, view: unknown) => {
 
 const notFound = () =>
   show(
-    texts.naoEncontrada,
-    html`<p class="vx-notice"><b>${texts.naoEncontrada}</b>${texts.naoEncontradaSub}<a href="/" target="_blank" rel="noopener">Velmora</a></p>`,
+    t('Link inválido ou desativado'),
+    html`<p class="vx-notice"><b>Link inválido ou desativado</b>O dono da thread pode ter desativado o link público. Peça um link novo.<a href="/" target="_blank" rel="noopener">Velmora</a></p>`,
   )
 
 const switchTheme = () => {
   const { dataset } = document.documentElement
   const isDark = dataset.theme ? dataset.theme === 'dark' : matchMedia('(prefers-color-scheme: dark)').matches
   dataset.theme = isDark ? 'light' : 'dark'
-}
-
-/** A stored date as this browser writes it. */
-const readHere = (text: string) => {
-  const time = parseLocaleDateMs(text)
-  return time ? new Date(time).toLocaleString(navigator.language) : text
 }
 
 const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapshot) => html`
@@ -48,22 +44,22 @@ const thread = ({ token, title, desc, updatedAt, messages }: PublicThreadSnapsho
       <h1>${title}</h1>
       ${desc ? html`<p class="vx-desc">${desc}</p>` : nothing}
       <div class="vx-chips">
-        <span class="vx-chip">${texts.somenteLeitura}</span>
-        <span class="vx-chip vx-chip-plain">${texts.mensagens}: ${messages.length}</span>
-        ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${readHere(updatedAt)}</span>` : nothing}
+        <span class="vx-chip">Somente leitura</span>
+        <span class="vx-chip vx-chip-plain">${t('Mensagens')}: ${messages.length}</span>
+        ${updatedAt ? html`<span class="vx-chip vx-chip-plain">${readDate(updatedAt)}</span>` : nothing}
       </div>
-      <span class="vx-readonly">${texts.publica}</span>
+      <span class="vx-readonly">thread pública</span>
     </section>
-    <section class="vx-chat">${unsafeHTML(messages.map(message => conversationRow({ ...message, coopName: texts.autor })).join(''))}</section>
+    <section class="vx-chat">${unsafeHTML(messages.map(message => conversationRow({ ...message, coopName: t('Autor') })).join(''))}</section>
     <footer class="vx-made">
-      ${FIXED.made}<a href="/" target="_blank" rel="noopener">${texts.readMore}</a>
+      ${FIXED.made}<a href="/" target="_blank" rel="noopener">Criar minha conta gratuita</a>
     </footer>
   </main>`
 
 const start = async () => {
   const token = location.pathname.match(/\/t\/([A-Za-z\d]+)/)?.[1] ?? new URLSearchParams(location.search).get('token')
+  await i18nLoadPref()
   if (!token) return notFound()
-  document.getElementById('vxPubLoading')!.textContent = texts.carregando
   try {
     const answer = await fetch(readPublicThread.path, {
       method: 'POST',
