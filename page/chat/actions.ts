@@ -18,10 +18,6 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ _restoreBannerDismissed: false }))
 
-const keep = (thread: Thread) => {
-  void saveThread(thread)
-}
-
 /** The way that browsers leave open to pages which came over plain http. */
 const copyMarked = (text: string) => {
   const focused = document.activeElement as HTMLElement | null
@@ -59,7 +55,7 @@ export const rateResponse = (thread: Thread, message: ChatMessage, stars: number
   const at = thread.messages.indexOf(message)
   if (at < 0) return
   thread.ratings[at] = stars
-  keep(thread)
+  void saveThread(thread)
   if (message.role === 'ai') services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
 }
 
@@ -75,13 +71,13 @@ export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage, love
     others.push({ content: message.content ?? '', timestamp: dateText(), messageIndex: at, kind })
   }
   thread.favorites = others
-  keep(thread)
+  void saveThread(thread)
 }
 
 export const removeFavoriteFromList = (thread: Thread, at: number) => {
   if (!thread.favorites[at]) return
   thread.favorites.splice(at, 1)
-  keep(thread)
+  void saveThread(thread)
 }
 
 const setHidden = (message: ChatMessage, hidden: boolean) => {
@@ -103,19 +99,19 @@ export const restoreToActivity = (thread: Thread, at: number) => {
   stopHidden(thread)
   state._restoreBannerDismissed = false
   addLog(thread, 'restore', 'Voltou ao prompt ({n} mensagens ocultadas)', { n: hidden })
-  keep(thread)
+  void saveThread(thread)
 }
 
 export const restoreAllMessages = (thread: Thread) => {
   const restored = thread.messages.reduce((count, message) => count + setHidden(message, false), 0)
   state._restoreBannerDismissed = false
   if (restored) addLog(thread, 'restore', 'Restaurou {n} mensagens', { n: restored })
-  keep(thread)
+  void saveThread(thread)
 }
 
 export const toggleMessageActive = (thread: Thread, message: ChatMessage, active = !!message.inactive) => {
   setHidden(message, !active)
-  keep(thread)
+  void saveThread(thread)
 }
 
 export const dismissRestoreBanner = () => {

@@ -55,23 +55,16 @@ export const unlessClosing = async () => {
   await pause(leaving + 15_000 - performance.now())
 }
 
-let recovery: { epoch: number; done: Promise<unknown> } | null = null
+let recovery: Promise<void> | undefined
 
-/** Loads the account's catalogue again, once for all requests that failed over it. */
-const reloadCatalogue = (epoch: number) => {
-  if (recovery?.epoch !== epoch) {
-    const mine = {
-      epoch,
-      // The failed request is what the person hears about.
-      done: Promise.resolve(services.models?.invalidateUserFeatures())
-        .catch(() => {})
-        .then(() => {
-          if (recovery === mine) recovery = null
-        }),
-    }
-    recovery = mine
-  }
-  return recovery!.done
+/** Loads the account's catalogue again, once for all requests that failed over it: they are what the person hears about. */
+const reloadCatalogue = () => {
+  recovery ??= Promise.resolve(services.models?.invalidateUserFeatures())
+    .catch(() => {})
+    .then(() => {
+      recovery = undefined
+    })
+  return recovery
 }
 
 /** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
@@ -79,7 +72,7 @@ export const aiServerError = async (status: number, body: string, epoch: number)
   const error: RequestError = Object.assign(refusalIn(status, body), { status })
   if (status === 409 && parsed<Body>(body)?.error === STALE) {
     error.code = STALE
-    if (epoch === state.featuresEpoch) await reloadCatalogue(epoch)
+    if (epoch === state.featuresEpoch) await reloadCatalogue()
   }
   return error
 }
