@@ -1,4 +1,5 @@
 import { isTooLong } from '../../common/completions'
+import { plainText } from '../content/plain'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
@@ -46,11 +47,7 @@ const apiMessage = (message: ChatMessage, signed: (text: string) => string, inBa
   if (promptText) return { role: 'user', content: signed(promptText) }
   if (message.isHtml) {
     if (inBase) return { role: 'system', content: `${IN_BASE} ${inBase}` }
-    const text = content
-      .replace(/<[^>]*>/g, ' ')
-      .replace(/\s+/g, ' ')
-      .trim()
-    return { role: 'system', content: `${ANALYSIS}\n${text}` }
+    return { role: 'system', content: `${ANALYSIS}\n${plainText(content)}` }
   }
   if (message.role === 'ai') return { role: 'assistant', content }
   if (message.role === 'system') return { role: 'system', content }

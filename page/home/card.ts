@@ -46,19 +46,6 @@ const pin = ({ id, pinned }: Listed, event: MouseEvent) => {
   redraw(() => moved()?.focus({ preventScroll: event.detail > 0 }))
 }
 
-/** Something that may take the card away. Whoever was on it goes on from the next one. */
-const leaving = async (event: Event, act: () => unknown) => {
-  const card = (event.currentTarget as Element).closest('.card')!
-  const all = [...document.querySelectorAll('.card[data-id]')]
-  const at = all.indexOf(card)
-  await act()
-  redraw(() => {
-    if (card.isConnected || document.activeElement !== document.body) return
-    const next = [...all.slice(at + 1), ...all.slice(0, at).reverse()].find(one => one.isConnected)
-    next?.querySelector<HTMLElement>('.continue-btn')?.focus({ preventScroll: true })
-  })
-}
-
 const kindBadge = (one: Listed) => {
   const { kind } = one
   if (!kind) return ''
@@ -95,22 +82,16 @@ const downloadButton = (thread: Listed) => {
 }
 
 const deleteButton = (thread: Listed) =>
-  button(thread, 'delete-button-tile', 'trash-2', t('Excluir permanentemente'), event =>
-    leaving(event, () => deleteThread(thread.id)),
-  )
+  button(thread, 'delete-button-tile', 'trash-2', t('Excluir permanentemente'), () => deleteThread(thread.id))
 
 /** What can be done with a thread, from the right to the left. */
 const marks = (thread: Listed) => {
   const { id, fav, pinned, archived } = thread
   if (hasActions(id) && !archived) {
     return html`${deleteButton(thread)}
-      <button
-        class="btn small quiet archive-button"
-        @click=${(event: Event) => leaving(event, () => confirmArchiveThread(id))}
-      >Arquivar</button>`
+      <button class="btn small quiet archive-button" @click=${() => confirmArchiveThread(id)}>Arquivar</button>`
   }
-  const favour = (event: Event) => leaving(event, () => favourThread(id, !fav))
-  const heart = button(thread, 'heart', 'heart', t('Favorito'), favour, !!fav)
+  const heart = button(thread, 'heart', 'heart', t('Favorito'), () => favourThread(id, !fav), !!fav)
   const needle = button(thread, 'pin', 'pin', t('Fixar'), event => pin(thread, event), !!pinned)
   // What is set stands at the card's edge, with nothing unseen beside it.
   return html`
@@ -138,7 +119,7 @@ const archivedFoot = (thread: Listed) => html`<footer>
   <button
     class="continue-btn"
     aria-label="${t('Restaurar')}: ${thread.title}"
-    @click=${(event: Event) => leaving(event, () => archiveThread(thread.id, false))}
+    @click=${() => archiveThread(thread.id, false)}
     @keydown=${toNextCard}
   >Restaurar</button>
 </footer>`
