@@ -76,16 +76,14 @@ const menu = newMenu('.ai-config, dialog')
 
 const value = (event: Event) => (event.currentTarget as HTMLSelectElement).value
 
+const choice = (words: string, title: string, isChosen: boolean, choose: () => void) =>
+  html`<button class=${isChosen ? 'active' : ''} title=${title} aria-pressed=${isChosen} @click=${choose}>${words}</button>`
+
 const imageRows = () => html`
   <div class="ai-row"><span>Formato:</span>
     <div class="seg">
-      ${Object.entries(IMAGE_FORMATS).map(
-        ([ratio, { label }]) => html`<button
-          class=${ratio === state.imageAspectRatio ? 'active' : ''}
-          title=${t(label)}
-          aria-pressed=${ratio === state.imageAspectRatio}
-          @click=${() => setImageRatio(ratio)}
-        >${ratio}</button>`,
+      ${Object.entries(IMAGE_FORMATS).map(([ratio, { label }]) =>
+        choice(ratio, t(label), ratio === state.imageAspectRatio, () => setImageRatio(ratio)),
       )}
     </div>
   </div>
@@ -93,12 +91,7 @@ const imageRows = () => html`
     <div class="seg">
       ${imageSizes().map(size => {
         const text = size.replace('*', '×')
-        return html`<button
-          class=${size === getImageRatioSize() ? 'active' : ''}
-          title=${`${text} pixels`}
-          aria-pressed=${size === getImageRatioSize()}
-          @click=${() => setImageResolution(size)}
-        >${text}</button>`
+        return choice(text, `${text} pixels`, size === getImageRatioSize(), () => setImageResolution(size))
       })}
     </div>
   </div>`

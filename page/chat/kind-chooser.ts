@@ -157,28 +157,22 @@ const tellShared = (thread: Thread) =>
     ].join('\n\n'),
   )
 
-/** In a room, people read first that it is one, and whose model answers them there. */
-const sharedBadge = (thread: Thread) => html`<button
-  class="chip accent thread-kind-badge kind-shared"
-  title="Compartilhada: todos na sala leem o que se escreve aqui. Clique para saber mais."
-  @click=${() => tellShared(thread)}
->${icon('users')}<span>${ownModel(thread)}</span></button>`
+const badge = (look: string, title: string, picture: string, words: string, act: () => unknown = toggleThreadKind) =>
+  html`<button class="chip thread-kind-badge ${look}" title=${title} @click=${act}>${icon(picture)}<span>${words}</span></button>`
 
 /** The kind of the open thread; a click changes it. */
 export const threadKindBadge = () => {
   const thread = activeThread()
   if (!thread || needsKind(thread)) return nothing
-  if (services.coop?.isInRoom(thread)) return sharedBadge(thread)
+  if (services.coop?.isInRoom(thread)) {
+    // People read first that it is a room, and whose model answers them there.
+    const title = t('Compartilhada: todos na sala leem o que se escreve aqui. Clique para saber mais.')
+    return badge('accent kind-shared', title, 'users', ownModel(thread), () => tellShared(thread))
+  }
+  if (getThreadKind(thread) === 'cofre') {
+    const title = t('Privada: IA local, fica só neste aparelho. Clique para trocar.')
+    return badge('kind-cofre', title, 'lock', t('Modo Cofre'))
+  }
   const { picture, words, about } = synced(thread)
-  return getThreadKind(thread) === 'cofre'
-    ? html`<button
-        class="chip thread-kind-badge kind-cofre"
-        title="Privada: IA local, fica só neste aparelho. Clique para trocar."
-        @click=${toggleThreadKind}
-      >${icon('lock')}<span>Modo Cofre</span></button>`
-    : html`<button
-        class="chip accent thread-kind-badge kind-sync"
-        title=${t('{sobre}. Clique para trocar.', { sobre: about })}
-        @click=${toggleThreadKind}
-      >${icon(picture)}<span>${words}</span></button>`
+  return badge('accent kind-sync', t('{sobre}. Clique para trocar.', { sobre: about }), picture, words)
 }

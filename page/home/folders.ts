@@ -11,7 +11,7 @@ import { openNewThread } from '../threads/open'
 import { saveThread } from '../threads/store'
 import { openFolderModal } from './folders-dialog'
 import { filterByFolder } from './grid-filter'
-import { toggleSide } from './side-state'
+import { side, toggleSide } from './side-state'
 import { threadSummary } from './side-summary'
 
 /** Removes a folder and keeps its threads. */
@@ -50,18 +50,18 @@ const folderRow = (folder: Folder) => {
 
 /** "Projetos" of the sidebar: the person's folders. */
 export const foldersSection = () => {
-  const label = state.side.foldersSectionOpen ? t('Ocultar projetos') : t('Mostrar projetos')
+  const label = side.foldersSectionOpen ? t('Ocultar projetos') : t('Mostrar projetos')
   return html`
     <button
       class="cap"
       title=${label}
-      aria-expanded=${state.side.foldersSectionOpen}
+      aria-expanded=${side.foldersSectionOpen}
       @click=${() => toggleSide('foldersSectionOpen')}
     >
-      <span>Projetos</span><i class=${state.side.foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
+      <span>Projetos</span><i class=${side.foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
     </button>
     ${
-      state.side.foldersSectionOpen
+      side.foldersSectionOpen
         ? html`<div id="foldersSection">
             ${state.folders.length ? state.folders.map(folderRow) : html`<p class="faint">Nenhum projeto</p>`}
             <button class="nav new-folder" @click=${openFolderModal}>${icon('folder-plus')}<span class="cut">Novo projeto</span></button>

@@ -1,16 +1,15 @@
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
-import { state } from '../kernel/state'
 import { logText } from '../threads/log'
 import { activeThread, type LogEntry, readDate } from '../threads/thread'
-import { toggleSide } from './side-state'
+import { side, toggleSide } from './side-state'
 
 const ICONS: Record<string, string> = { file: 'paperclip', preview: 'eye', archive: 'archive', import: 'brain' }
 const FEW = 3
 
 const entries = (logs: LogEntry[]) => {
   if (!logs.length) return html`<p class="faint">Nenhuma atividade.</p>`
-  const newest = logs.slice(state.side.sidebarActivitiesExpanded ? 0 : -FEW).reverse()
+  const newest = logs.slice(side.sidebarActivitiesExpanded ? 0 : -FEW).reverse()
   return html`
     ${newest.map(
       entry => html`<div class="activity">
@@ -22,7 +21,7 @@ const entries = (logs: LogEntry[]) => {
       logs.length > FEW
         ? html`<button class="nav sub stays" @click=${() => toggleSide('sidebarActivitiesExpanded')}>
             ${
-              state.side.sidebarActivitiesExpanded
+              side.sidebarActivitiesExpanded
                 ? html`${icon('chevron-up')}<span>Ver menos</span>`
                 : html`${icon('chevron-down')}<span>Ver todas</span> (${logs.length})`
             }
@@ -36,8 +35,8 @@ export const activitiesSection = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`
-    <button class="cap" aria-expanded=${!state.side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
-      <span>Atividades</span>${icon(state.side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
+    <button class="cap" aria-expanded=${!side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
+      <span>Atividades</span>${icon(side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
     </button>
-    ${state.side.sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`
+    ${side.sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`
 }

@@ -1,22 +1,11 @@
 import { redraw } from '../kernel/markup'
-import { deviceState, state } from '../kernel/state'
+import { deviceState } from '../kernel/state'
 
-declare module '../kernel/state' {
-  interface State {
-    /** What of the sidebar is open, for all threads, until the page reloads. */
-    side: {
-      submenuOpen: boolean
-      /** Folded to a rail of icons. */
-      rail: boolean
-      foldersSectionOpen: boolean
-      sidebarActivitiesCollapsed: boolean
-      sidebarActivitiesExpanded: boolean
-    }
-  }
-}
-deviceState({
+/** What of the sidebar is open, for all threads, until the page reloads. */
+export const { side } = deviceState({
   side: {
     submenuOpen: false,
+    /** Folded to a rail of icons. */
     rail: false,
     foldersSectionOpen: true,
     sidebarActivitiesCollapsed: true,
@@ -24,7 +13,7 @@ deviceState({
   },
 })
 
-export const toggleSide = (part: keyof typeof state.side, to = !state.side[part]) => {
-  state.side[part] = to
+export const toggleSide = (part: keyof typeof side, to = !side[part]) => {
+  side[part] = to
   redraw()
 }

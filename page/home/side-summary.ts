@@ -12,21 +12,15 @@ export interface Summary {
 const MOST = 10
 
 export const summaryOf = (threads: Listed[]): Summary => {
-  const recent: { thread: Listed; date: number }[] = []
+  const shown = threads.filter(({ archived }) => !archived)
   const inFolder = new Map<string, number>()
-  let favorites = 0
-  for (const thread of threads) {
-    if (thread.archived) continue
-    if (thread.fav) favorites++
-    if (thread.folder) inFolder.set(thread.folder, (inFolder.get(thread.folder) ?? 0) + 1)
-    const date = dateOf(thread) || 0
-    let place = recent.length
-    while (place > 0 && recent[place - 1].date < date) place--
-    if (place === MOST) continue
-    recent.splice(place, 0, { thread, date })
-    if (recent.length > MOST) recent.pop()
+  for (const { folder } of shown) if (folder) inFolder.set(folder, (inFolder.get(folder) ?? 0) + 1)
+  const dated = shown.map(thread => ({ thread, date: dateOf(thread) || 0 })).sort((a, b) => b.date - a.date)
+  return {
+    recent: dated.slice(0, MOST).map(({ thread }) => thread),
+    favorites: shown.filter(({ fav }) => fav).length,
+    inFolder,
   }
-  return { recent: recent.map(({ thread }) => thread), favorites, inFolder }
 }
 
 export const threadSummary = recounted(() => summaryOf(listedThreads()))

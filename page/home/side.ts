@@ -10,7 +10,7 @@ import { shownFilter } from './grid'
 import { setFilter } from './grid-filter'
 import { activitiesSection } from './side-activities'
 import { railToggle } from './side-rail'
-import { toggleSide } from './side-state'
+import { side, toggleSide } from './side-state'
 import { threadSummary } from './side-summary'
 
 const submenu = () => html`<div id="threadSubmenu">
@@ -36,15 +36,15 @@ const threadsItem = () => {
         }}
       >${icon('messages-square')}<span class="cut">Threads</span></button>
       <button
-        class="icon ${state.side.submenuOpen ? 'open' : ''}"
+        class="icon ${side.submenuOpen ? 'open' : ''}"
         id="submenuArrow"
         title="Threads recentes"
         aria-label="Threads recentes"
-        aria-expanded=${state.side.submenuOpen}
+        aria-expanded=${side.submenuOpen}
         @click=${() => toggleSide('submenuOpen')}
       >${icon('chevron-down')}</button>
     </div>
-    ${state.side.submenuOpen ? submenu() : ''}`
+    ${side.submenuOpen ? submenu() : ''}`
 }
 
 const filterItem = (filter: 'favorites' | 'tags' | 'archived', picture: string, name: string, count?: number) => {

@@ -13,12 +13,11 @@ declare module './state' {
   interface State {
     /** In the narrow layout: which side has slid over the centre. */
     drawer: '' | 'left' | 'right'
-    /** Whether a wide window shows the right panel, as the person left it. It does until they close it. */
-    panel: string | null
   }
 }
 const PANEL = 'velmora-right-panel'
-deviceState({ drawer: '', panel: kept(PANEL) })
+/** Whether a wide window shows the right panel, as the person left it. It does until they close it. */
+const own = deviceState({ drawer: '', panel: kept(PANEL) })
 
 /** Parts of the frame that several features fill. */
 export const frame = {
@@ -46,12 +45,12 @@ const rightEdge = newResizer({
 // Earlier versions let people resize the sidebar too.
 forget('velmora-w-sidebar')
 
-const showsPanel = () => state.panel !== 'closed'
+const showsPanel = () => own.panel !== 'closed'
 
 const togglePanel = () => {
   if (isMobileLayout()) return openRightDrawer()
-  state.panel = showsPanel() ? 'closed' : 'open'
-  keep(PANEL, state.panel)
+  own.panel = showsPanel() ? 'closed' : 'open'
+  keep(PANEL, own.panel)
   redraw()
 }
 
