@@ -36,22 +36,6 @@ export const setStray = (key: string, value: string) => {
 }
 
 /**
- * Where the database may refuse, what is written stands in local storage before its transaction ends: other windows wait for
- * that alone, and would go on from what stood there before. Answers the strays as they are now.
- */
-export const setEarly = (keys: string[], values: (string | undefined)[], strays: (string | undefined)[]) =>
-  values.map((value, at) => {
-    try {
-      if (value === undefined || value === strays[at]) return strays[at]
-      setStray(keys[at], value)
-      return value
-    } catch {
-      // It has no room for this, but the database may.
-      return strays[at]
-    }
-  })
-
-/**
  * Forgets these strays, since the database has taken what is newer. What another window had to put in their place meanwhile
  * stays. With the last one gone it answers the time, which the database has to know.
  */

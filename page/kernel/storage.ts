@@ -1,6 +1,6 @@
 import { begin, hasWorked, onOpened, open, reading, settled, stored, transact } from './database'
 import { redraw } from './markup'
-import { forgetOld, forgetStrays, setEarly, setStray, strayKeys, strayOf, straysOf, TAKEN } from './refused'
+import { forgetOld, forgetStrays, setStray, strayKeys, strayOf, straysOf, TAKEN } from './refused'
 import { deviceState, state } from './state'
 
 declare module './state' {
@@ -136,6 +136,11 @@ export const storage = {
       const before = strays.map((stray, at) => newest(stray, records[at]))
       return change(before, isUnread).map(value => (value === null ? '' : value))
     }
+    const setAside = (values: (string | undefined)[]) => {
+      for (const [at, value] of values.entries()) {
+        if (value !== undefined && value !== strays[at]) setStray(keys[at], value)
+      }
+    }
     try {
       const transaction = await begin('kv', 'readwrite')
       const done = stored(transaction)
@@ -149,7 +154,15 @@ export const storage = {
       if (mayRefuse()) before = await read()
       values = decide(before)
       for (const [at, value] of values.entries()) if (value !== undefined) write(transaction, { key: keys[at], value })
-      if (mayRefuse()) strays = setEarly(keys, values, strays)
+      if (mayRefuse()) {
+        try {
+          // Other windows wait for the transaction alone, and would go on from what stood there before.
+          setAside(values)
+        } catch {
+          // It has no room for this, but the database may.
+        }
+        strays = keys.map(strayOf)
+      }
       // It ends on disk even if the window closes now.
       transaction.commit()
       await done
@@ -161,9 +174,7 @@ export const storage = {
       refused(error)
       try {
         values ??= decide([], hasWorked())
-        for (const [at, value] of values.entries()) {
-          if (value !== undefined && value !== strays[at]) setStray(keys[at], value)
-        }
+        setAside(values)
       } catch {
         throw error
       }
