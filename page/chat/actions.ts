@@ -59,14 +59,12 @@ export const rateResponse = (thread: Thread, message: ChatMessage, stars: number
   if (message.role === 'ai') services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
 }
 
-/** Makes a message a favourite, or none any more; without `loved`, what it wasn't before. */
-export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage, loved?: boolean) => {
+/** Makes a message a favourite, or none any more. */
+export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage) => {
   const at = thread.messages.indexOf(message)
   if (at < 0) return
   const others = thread.favorites.filter(favorite => favorite.messageIndex !== at)
-  const was = others.length < thread.favorites.length
-  if (loved === was) return
-  if (!was) {
+  if (others.length === thread.favorites.length) {
     const kind = message.role === 'ai' ? 'ai' : 'user'
     others.push({ content: message.content ?? '', timestamp: dateText(), messageIndex: at, kind })
   }
@@ -109,8 +107,8 @@ export const restoreAllMessages = (thread: Thread) => {
   void saveThread(thread)
 }
 
-export const toggleMessageActive = (thread: Thread, message: ChatMessage, active = !!message.inactive) => {
-  setHidden(message, !active)
+export const toggleMessageActive = (thread: Thread, message: ChatMessage) => {
+  setHidden(message, !message.inactive)
   void saveThread(thread)
 }
 

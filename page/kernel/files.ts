@@ -38,9 +38,6 @@ export const fileStorage = {
     await stored(transaction)
     return { id, deleted: true }
   },
-  async list(): Promise<FileRecord[]> {
-    return settled((await reading('files')).getAll())
-  },
 }
 
 /** Plain base64, without line breaks or a "data:" prefix. */
