@@ -9,9 +9,16 @@ import { foldersSection } from './folders'
 import { shownFilter } from './grid'
 import { setFilter } from './grid-filter'
 import { activitiesSection } from './side-activities'
-import { railToggle } from './side-rail'
 import { side, toggleSide } from './side-state'
 import { threadSummary } from './side-summary'
+
+/** Folds the sidebar to a rail of icons. The style reads the button's state. */
+const railToggle = () => {
+  const title = side.rail ? t('Expandir a barra lateral') : t('Recolher a barra lateral')
+  return html`<button class="icon rail-toggle" title=${title} aria-label=${title} aria-expanded=${!side.rail} @click=${() => toggleSide('rail')}>
+    ${icon(side.rail ? 'panel-left-open' : 'panel-left-close')}
+  </button>`
+}
 
 const submenu = () => html`<div id="threadSubmenu">
   ${threadSummary().recent.map(
