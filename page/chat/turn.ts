@@ -49,12 +49,6 @@ export interface Turn {
   signal: AbortSignal
   /** Whether the account is still there. What comes after a logout is dropped. */
   stands(): boolean
-  /**
-   * Marks a message of the thread as one that is being written, until the turn ends or `close` says that it is whole. Each
-   * copy that is stored meanwhile is what `stored` gives: a window that closes now can't say any more what happened.
-   */
-  open(message: ChatMessage, stored: () => ChatMessage): void
-  close(message: ChatMessage): void
   /** Stores a message that grows, now and then. */
   grew(): void
   /**
@@ -84,7 +78,6 @@ export const answerFollowers = newTable<Row & { follow(answered: Answered): unkn
 interface Running {
   thread: Thread
   abort: AbortController
-  open: Set<ChatMessage>
   saving?: ReturnType<typeof setTimeout>
   saved: number
   /** What came of the message that was written last; absent while there is none. */
@@ -94,6 +87,9 @@ interface Running {
 /** The turn of this window. Work that wakes up and finds another one here was left behind by a logout. */
 let running: Running | null = null
 
+/** What is being written in a thread. */
+const openIn = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
+
 /** Stops the turn that runs, or only one of this thread; what has arrived stays. */
 export const abortAIStream = (thread = running?.thread) => {
   if (running?.thread === thread) running?.abort.abort()
@@ -101,7 +97,7 @@ export const abortAIStream = (thread = running?.thread) => {
 
 /** An answer that somebody hid while it is being written ends, with whatever it asks of the person. */
 export const stopHidden = (thread: Thread) => {
-  if (thread.messages.some(({ isStreaming, inactive }) => isStreaming && inactive)) abortAIStream(thread)
+  if (openIn(thread).some(({ inactive }) => inactive)) abortAIStream(thread)
 }
 // They may have done so in another window.
 onNewsOf(stopHidden)
@@ -130,11 +126,11 @@ export const tellTaken = () => {
 export const stopEverything = () => {
   stopRequests()
   if (!running) return
-  const { thread, abort, open, saving } = running
+  const { thread, abort, saving } = running
   running = null
   abort.abort()
   clearTimeout(saving)
-  for (const message of open) breakOff(message)
+  for (const message of openIn(thread)) breakOff(message)
   void saveThread(thread)
 }
 
@@ -146,7 +142,7 @@ const storeSoon = (mine: Running) => {
     () => {
       mine.saving = undefined
       mine.saved = Date.now()
-      void storeMessages(mine.thread, [...mine.open])
+      void storeMessages(mine.thread, openIn(mine.thread))
     },
     // Browsers take a time far below zero for one far away.
     Math.max(0, mine.saved + SAVE_EVERY - Date.now()),
@@ -166,12 +162,12 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
 }
 
 const write =
-  (mine: Running, { thread, signal, stands, open, close }: Omit<Turn, 'write'>): Turn['write'] =>
+  (mine: Running, { thread, signal, stands }: Omit<Turn, 'write'>): Turn['write'] =>
   async (message, work, old) => {
     const isNew = !thread.messages.includes(message)
     if (isNew) thread.messages.push(message)
     services.coop?.coopTagOutgoing(thread, message)
-    open(message, () => interrupted(message, old))
+    openMessage(message, () => interrupted(message, old))
     void storeThread(thread)
     redraw()
     let trouble: RequestError | undefined
@@ -180,7 +176,7 @@ const write =
     })
     if (trouble && !signal.aborted) await unlessClosing()
     if (!stands()) return false
-    close(message)
+    closeMessage(message)
     Object.assign(message, fields)
     if (trouble) Object.assign(message, message.content?.trim() ? cutShort(trouble) : failed(trouble))
     const isWhole = !trouble && (isNew || !(signal.aborted || message.failure))
@@ -294,12 +290,7 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     redraw()
     return { reason: request }
   }
-  const mine: Running = {
-    thread,
-    abort: new AbortController(),
-    open: new Set(),
-    saved: 0,
-  }
+  const mine: Running = { thread, abort: new AbortController(), saved: 0 }
   running = mine
   state.isAiTyping = true
   const turn = {
@@ -307,14 +298,6 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     request,
     signal: mine.abort.signal,
     stands: () => running === mine,
-    open(message: ChatMessage, stored: () => ChatMessage) {
-      mine.open.add(message)
-      openMessage(message, stored)
-    },
-    close(message: ChatMessage) {
-      mine.open.delete(message)
-      closeMessage(message)
-    },
     grew: () => storeSoon(mine),
   }
   let message: ChatMessage | null | undefined
@@ -324,7 +307,7 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
     if (running === mine) {
       running = null
       clearTimeout(mine.saving)
-      for (const left of mine.open) breakOff(left)
+      for (const left of openIn(thread)) breakOff(left)
       state.isAiTyping = false
       state.answering = null
       services.coop?.coopReleaseTurn()

@@ -15,7 +15,7 @@ import { withPictures } from '../../chat/vision'
 import { now } from '../../kernel/clock'
 import { failure, t } from '../../kernel/language'
 import { coopToast } from '../../kernel/notice'
-import { type ChatMessage, newMessage } from '../../threads/message'
+import { type ChatMessage, closeMessage, newMessage, openMessage } from '../../threads/message'
 import { getThreadKind } from '../../threads/thread'
 import { argumentsOf } from '../servers/arguments'
 import { patternNow } from '../servers/bridge'
@@ -215,10 +215,10 @@ export const mcpAgentTurn = async (
       show(card)
       return FAILED + card.erro + (target && isFull ? TOO_LONG : '')
     }
-    turn.open(card, () => ({ ...card, status: card.status === 'pendente' ? 'expirado' : card.status }))
+    openMessage(card, () => ({ ...card, status: card.status === 'pendente' ? 'expirado' : card.status }))
     show(card)
     const answer = await settle(card)
-    turn.close(card)
+    closeMessage(card)
     store(card)
     if (!card.erro && card.status !== 'recusado' && asksForFile(card)) show(uploadWidget(card))
     tell(count)
