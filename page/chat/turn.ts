@@ -105,10 +105,10 @@ onNewsOf(stopHidden)
 onRemoval(abortAIStream)
 
 /** Whether the open thread is being answered. */
-export const answersHere = () => state.isAiTyping && state.answering === activeThread()
+export const answersHere = () => !!running && state.answering === activeThread()
 
 /** Whether a thread waits to hear if its channel is open. */
-export const asksForChannel = (thread?: Thread) => !!thread && !state.isAiTyping && state.answering === thread
+export const asksForChannel = (thread?: Thread) => !!thread && !running && state.answering === thread
 
 export const waitForReply = () => t('Aguarde a resposta da IA terminar para continuar.')
 
@@ -240,17 +240,14 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
     coopToast(heldUp)
     return heldUp
   }
-  if (request.channel === 'local' && getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado) {
-    // The account's APIs come a moment after the page. What failed to load once is asked for again.
-    await untilAsked(thread, async () => {
-      await services.models?.loadUserFeatures()
-      if (!state.providersRegistroCarregado) await services.models?.invalidateUserFeatures()
-    })
-    request = fixRequest(thread, kind)
-  }
-  if (request.channel === 'cloud' && !request.model) {
-    // An API that wasn't there when the page asked for its models may be by now.
-    await untilAsked(thread, async () => services.models?.invalidateUserFeatures())
+  const lacksModel = () =>
+    request.channel === 'cloud'
+      ? !request.model
+      : getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado
+  // The account's APIs come a moment after the page, and one that wasn't there when it asked for its models may be by now.
+  for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {
+    if (!lacksModel()) break
+    await untilAsked(thread, async () => services.models?.[load]())
     request = fixRequest(thread, kind)
   }
   const { ok, reason = stoppedEarly() } = await enforceThreadChannel(thread)
@@ -292,7 +289,6 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
   }
   const mine: Running = { thread, abort: new AbortController(), saved: 0 }
   running = mine
-  state.isAiTyping = true
   const turn = {
     thread,
     request,
@@ -308,7 +304,6 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
       running = null
       clearTimeout(mine.saving)
       for (const left of openIn(thread)) breakOff(left)
-      state.isAiTyping = false
       state.answering = null
       services.coop?.coopReleaseTurn()
       if (mine.outcome) tellEnd(thread, mine.outcome)

@@ -153,8 +153,6 @@ declare module '../kernel/state' {
     currentThreadAttachments: ThreadAttachment[]
     /** What stands in the prompt box. */
     promptText: string
-    /** Set while a reply runs: one at a time in a window, and every action that asks a model tests it. */
-    isAiTyping: boolean
     /** The open thread's mode. */
     currentMode: 'texto' | 'codigo' | 'imagem'
     /** The model is asked to reason, and its reasoning shows. */
@@ -167,7 +165,6 @@ accountState(() => ({
   currentChatMessages: [],
   currentThreadAttachments: [],
   promptText: '',
-  isAiTyping: false,
   currentMode: 'texto',
   trackerEnabled: false,
 }))
