@@ -30,12 +30,12 @@ export interface VelmoraDesktop {
   setAccount(id: string | null): Promise<void>
 }
 
-/** A piece of a command's output. */
+/** A piece of a command's output. Among what was `termSaid`, the command itself comes before it. */
 export interface TerminalChunk {
   id: number
   /** The project's folder that it runs in. */
   pasta: string
-  canal: 'saida' | 'erro'
+  canal: 'saida' | 'erro' | 'cmd'
   texto: string
 }
 
@@ -78,6 +78,10 @@ export interface VelmoraCode {
   previewStop(): Promise<{ ok: true }>
   termRun(comando: string, pasta: string): Promise<{ id: number }>
   termStop(): Promise<{ parado: boolean }>
+  /** What the latest commands have told, for a page that is loaded anew. */
+  termSaid(): Promise<(TerminalChunk | TerminalEnd)[]>
+  /** Nobody wants to read any more what was said in a folder. */
+  termForget(pasta: string): Promise<void>
   onTermData(listen: (chunk: TerminalChunk) => void): void
   onTermEnd(listen: (end: TerminalEnd) => void): void
   gitStatus(pasta: string): Promise<GitStatusSummary>

@@ -6,6 +6,8 @@ import { type Program, startProgram } from '../process'
 
 /** How long output is gathered before the page gets it, in ms, and how many characters of it then go there. */
 const [EVERY, MOST] = [50, 64 * 1024]
+/** How much of what was told is kept for a page that is loaded anew, in characters; and what each piece counts for itself. */
+const [KEPT, PIECE] = [400_000, 100]
 /** What the page takes in a millisecond, in characters. A flood that comes faster would go on long after its end. */
 const PACE = 400
 
@@ -57,12 +59,22 @@ const shellFor = (command: string): [string, string[]] =>
 export const newCommands = (
   folders: Folders,
   account: Account,
-): Pick<VelmoraCode, 'termRun' | 'termStop' | 'onTermData' | 'onTermEnd'> => {
+): Pick<VelmoraCode, 'termRun' | 'termStop' | 'termSaid' | 'termForget' | 'onTermData' | 'onTermEnd'> => {
   const chunks = newNotice<[TerminalChunk]>()
   const ends = newNotice<[TerminalEnd]>()
   let current: Program | undefined
   let last = 0
-  account.onChange(() => void current?.stop())
+  let said: (TerminalChunk | TerminalEnd)[] = []
+  const keep = (news: TerminalChunk | TerminalEnd) => {
+    said.push(news)
+    let length = 0
+    const first = said.findLastIndex(one => (length += PIECE + ('texto' in one ? one.texto.length : 0)) > KEPT)
+    said = said.slice(first + 1)
+  }
+  account.onChange(() => {
+    said = []
+    void current?.stop()
+  })
 
   return {
     async termRun(comando, pasta) {
@@ -71,7 +83,12 @@ export const newCommands = (
       if (!cwd) throw new Error('Abra uma pasta de projeto antes.')
       if (current) throw new Error(COMMAND_RUNS)
       const id = ++last
-      const { add, flush } = gatherer((canal, texto) => chunks.tell({ id, pasta, canal, texto }))
+      const { add, flush } = gatherer((canal, texto) => {
+        const chunk = { id, pasta, canal, texto }
+        keep(chunk)
+        chunks.tell(chunk)
+      })
+      keep({ id, pasta, canal: 'cmd', texto: `$ ${comando}\n` })
       const [shell, words] = shellFor(comando)
       const program = startProgram(shell, words, {
         cwd,
@@ -85,7 +102,9 @@ export const newCommands = (
         if (error) add('erro', `não consegui iniciar: ${error.message}`)
         flush()
         current = undefined
-        ends.tell({ id, pasta, codigo: signal ? -2 : (code ?? -1), hadLeft })
+        const end = { id, pasta, codigo: signal ? -2 : (code ?? -1), hadLeft }
+        keep(end)
+        ends.tell(end)
       })
       return { id }
     },
@@ -93,6 +112,10 @@ export const newCommands = (
       // It stays the current one until it has ended, which is then told.
       void current?.stop()
       return { parado: !!current }
+    },
+    termSaid: async () => said,
+    async termForget(pasta) {
+      said = said.filter(one => one.pasta !== pasta)
     },
     onTermData: chunks.on,
     onTermEnd: ends.on,

@@ -1,10 +1,11 @@
-import { COMMAND_RUNS } from '../../../common/desktop'
+import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd } from '../../../common/desktop'
 import './terminal.css'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { announce } from '../../kernel/announce'
 import { leadFocus } from '../../kernel/focus'
 import { icon } from '../../kernel/icon'
+import { inTab } from '../../kernel/kept'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -38,11 +39,21 @@ declare module '../../kernel/state' {
     codeTerm: Terminal
   }
 }
+/** A reload closes nothing. */
+const open = inTab('vx_code_term')
 accountState(() => ({
-  codeTerm: { isOpen: false, saidas: new Map(), comando: '', historico: -1, rodando: false, pasta: '', fila: [] },
+  codeTerm: {
+    isOpen: !!open.get(),
+    saidas: new Map(),
+    comando: '',
+    historico: -1,
+    rodando: false,
+    pasta: '',
+    fila: [],
+  },
 }))
 
-const { termRun, termStop, onTermData, onTermEnd } = window.velmoraCode!
+const { termRun, termStop, termSaid, termForget, onTermData, onTermEnd } = window.velmoraCode!
 
 const output = () => document.getElementById('codeTermSaida')
 const field = () => document.getElementById('codeTermInput')
@@ -60,24 +71,34 @@ const write = (pasta: string, texto: string, canal: Piece['canal']) => {
   redraw(() => isAtEnd && pasta === shownFolder() && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
 }
 
-onTermData(({ pasta, canal, texto }) => {
-  // After a reload of the page it is the first that tells of a command.
-  Object.assign(state.codeTerm, { rodando: true, pasta })
-  write(pasta, texto, canal)
-})
-
 const LEFT =
   'O que ficou rodando em segundo plano foi encerrado com o comando. Para manter um servidor no ar, rode-o sem "&".'
 
-onTermEnd(({ pasta, codigo, hadLeft }) => {
-  const { codeTerm: term } = state
-  term.rodando = false
-  const says =
-    codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
-  announce(`Terminal: ${says}`)
+const endOf = (codigo: number) =>
+  codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
+
+/** Shows what the shell tells of a command, which this page may not have started. */
+const take = (news: TerminalChunk | TerminalEnd) => {
+  const { pasta } = news
+  Object.assign(state.codeTerm, { rodando: 'texto' in news, pasta })
+  if ('texto' in news) return write(pasta, news.texto, news.canal)
+  const { codigo, hadLeft } = news
   const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
-  write(pasta, `${isAtStart ? '' : '\n'}[${says}]\n`, codigo === 0 ? 'fim' : 'erro')
+  write(pasta, `${isAtStart ? '' : '\n'}[${endOf(codigo)}]\n`, codigo === 0 ? 'fim' : 'erro')
   if (hadLeft) write(pasta, `[${t(LEFT)}]\n`, 'erro')
+}
+onTermData(take)
+// All that came before the answer is in it, too.
+void termSaid().then(said => {
+  state.codeTerm.saidas.clear()
+  said.forEach(take)
+})
+
+onTermEnd(end => {
+  take(end)
+  const { pasta, codigo } = end
+  const { codeTerm: term } = state
+  announce(`Terminal: ${endOf(codigo)}`)
   // The button that stops has gone, and may have had the focus.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
   const waiting = term.fila.splice(0)
@@ -117,6 +138,11 @@ const codeTermRodar = () => {
   redraw()
 }
 
+/** Without a text to copy, it stops the command, as in every terminal. */
+const codeTermCtrlC = ({ ctrlKey, key }: KeyboardEvent) => {
+  if (ctrlKey && key.toLowerCase() === 'c' && !`${getSelection()}`) void termStop()
+}
+
 const codeTermKey = (event: KeyboardEvent) => {
   const { key } = event
   if (event.isComposing) return
@@ -134,14 +160,20 @@ const codeTermKey = (event: KeyboardEvent) => {
 const codeAlternarTerminal = () => {
   const { codeTerm: term } = state
   term.isOpen = !term.isOpen
+  open.set(term.isOpen ? 'open' : '')
   redraw(() => {
     output()?.scrollTo(0, Number.MAX_SAFE_INTEGER)
     field()?.focus()
   })
 }
 
+const forget = (pasta: string) => {
+  state.codeTerm.saidas.delete(pasta)
+  void termForget(pasta)
+}
+
 const codeTermLimpar = () => {
-  state.codeTerm.saidas.delete(shownFolder())
+  forget(shownFolder())
   redraw(() => field()?.focus())
 }
 
@@ -158,7 +190,7 @@ const panel = () => {
   const { comando, rodando, pasta, fila } = state.codeTerm
   const folder = shownFolder()
   const isElsewhere = rodando && pasta !== folder
-  return html`<section class="terminal" aria-label="Terminal">
+  return html`<section class="terminal" aria-label="Terminal" @keydown=${codeTermCtrlC}>
     <header>
       ${icon('square-terminal')}<span>Terminal</span>
       <span class="cut grow" id="codeTermCwd">${folder ? codeNomeCurto(folder) : t('sem pasta aberta')}</span>
@@ -221,7 +253,7 @@ projectEnds.add({
   name: 'terminal',
   follow({ pasta }) {
     const { codeTerm: term } = state
-    term.saidas.delete(pasta)
+    forget(pasta)
     if (term.rodando && term.pasta === pasta) return termStop()
   },
 })
