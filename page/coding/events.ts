@@ -52,7 +52,6 @@ export const lineOf = ({ mensagens }: CodeProjectState, callID: string) =>
 /** The turn is over, and what it leaves open is closed: nobody waits for an answer any more. */
 export const closeTurn = (project: CodeProjectState) => {
   project.phase = 'idle'
-  project.pensando = false
   for (const message of project.mensagens) {
     if (isOpen(message)) {
       message.expirou = true
@@ -72,20 +71,13 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
   if (CODE_EV_PROGRESSO.test(type)) project.ultimoEvento = now
   switch (type) {
     case 'session.next.text.delta':
+    case 'session.next.reasoning.delta':
       add(speechWith(project, data), data.delta)
       break
     case 'session.next.text.ended':
       complete(project, 'fala', `${data.assistantMessageID}:${data.textID}`, data.text)
       break
-    case 'session.next.reasoning.started':
-      project.pensando = true
-      break
-    case 'session.next.reasoning.delta':
-      project.pensando = true
-      add(speechWith(project, data), data.delta)
-      break
     case 'session.next.reasoning.ended':
-      project.pensando = false
       complete(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`, data.text)
       break
     case 'session.next.tool.called': {
@@ -137,7 +129,6 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
       break
     }
     case 'session.error':
-      project.pensando = false
       mensagens.push(trouble(data.error))
   }
 }

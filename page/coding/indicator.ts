@@ -23,7 +23,8 @@ const codeAtividadeAtual = (project: CodeProjectState) => {
   const runs = (one: CodeMessage): one is ToolLine => one.tipo === 'ferramenta' && one.estado === 'rodando'
   const tool = project.mensagens.findLast(runs)
   if (tool) return `${[t(tool.acao), tool.alvo].filter(Boolean).join(' ')}…`
-  return project.pensando ? t('pensando…') : t('trabalhando…')
+  const speech = project.mensagens.findLast(one => 'isStreaming' in one)
+  return speech?.tipo === 'pensamento' && speech.isStreaming ? t('pensando…') : t('trabalhando…')
 }
 
 export const codeTextoIndicador = (project: CodeProjectState, now = Date.now()) => {

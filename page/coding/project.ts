@@ -30,7 +30,6 @@ export interface CodeProjectState {
   heard: number
   /** What waits for the end of the turn, in its order. */
   fila: Prompt[]
-  pensando: boolean
   /** What its agent does unasked in this session, since the person said "always". */
   sempre: Kept[]
   /** How often the model's API has refused in this turn. */
@@ -87,7 +86,6 @@ export const newProject = (pasta: string): CodeProjectState => ({
   ended: 0,
   heard: 0,
   fila: [],
-  pensando: false,
   sempre: [],
   retentativas: 0,
   turnoInicio: 0,

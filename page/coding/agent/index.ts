@@ -12,12 +12,10 @@ import { activeProject } from '../project'
 import { codeTrocarAcesso, codeTrocarModelo, codeVoltarAPerguntar } from '../switches'
 import { isThere } from '../trust'
 import { newChooser } from './chooser'
-import { EFFORTS, hsEffortSalvo, hsTrocarEffort, tellEffort } from './effort'
-import { tellPlugins } from './plugins'
 import { hsAbrirPlugins } from './plugins-dialog'
 import { hsPresetObj, tellPreset } from './presets'
 import { hsAbrirPresets } from './presets-dialog'
-import { isOurs } from './tell'
+import { EFFORTS, hsEffortSalvo, hsTrocarEffort, isOurs, tellEffort, tellPlugins } from './settings'
 
 /** How our own engine works: what the person chose on this device holds for all its sessions. */
 sessionStarts.add({

@@ -5,7 +5,7 @@ import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 import { codeAbrirPlugins } from '../plugins'
-import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './plugins'
+import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './settings'
 
 declare module '../../kernel/state' {
   interface State {

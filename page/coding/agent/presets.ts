@@ -4,7 +4,7 @@ import { sure } from '../../kernel/dialog'
 import { keep, kept } from '../../kernel/kept'
 import { t } from '../../kernel/language'
 import { tellEngine } from '../engine'
-import { tellOurs } from './tell'
+import { tellOurs } from './settings'
 
 /** What the agent may use, and what it is told besides the prompts. The person's own ones stay on this device. */
 export interface HarnessPreset extends AgentPreset {

@@ -1,9 +1,45 @@
-import type { EnginePlugins } from '../../../common/coding'
+import type { Effort, EnginePlugins } from '../../../common/coding'
 import { parsed } from '../../../common/json'
 import { keep, kept } from '../../kernel/kept'
 import { t } from '../../kernel/language'
-import { tellEngine } from '../engine'
-import { tellOurs } from './tell'
+import { state } from '../../kernel/state'
+import { saidBy, tellEngine } from '../engine'
+import { codeMotorEscolhido } from '../motor'
+import { activeProject } from '../project'
+import { codeRenderStatus } from '../status'
+
+/** Whether our own engine works here, or would: only that one can be shaped. A colleague's is theirs to shape. */
+export const isOurs = () => !activeProject()?.suggest && (state.codeMotor?.id ?? codeMotorEscolhido()) === 'harness'
+
+/**
+ * Has the engine that runs work another way, and says so once it does. What was chosen is kept by then: engines that start
+ * later begin with it.
+ */
+export const tellOurs = async (tell: () => Promise<unknown>, said: () => string) => {
+  try {
+    if (state.codeMotor?.id === 'harness') await tell()
+    codeRenderStatus(said, 'ok')
+  } catch (error) {
+    codeRenderStatus(() => saidBy(error as Error), 'erro')
+  }
+}
+
+const EFFORT = 'vx_hs_effort'
+
+export const EFFORTS: Record<Effort, string> = { low: 'Low', medium: 'Medium', high: 'High' }
+
+/** How much the model thinks before it acts. */
+export const hsEffortSalvo = (): Effort => {
+  const saved = kept(EFFORT)
+  return saved === 'low' || saved === 'medium' ? saved : 'high'
+}
+
+export const tellEffort = () => tellEngine('POST /api/effort', {}, { effort: hsEffortSalvo() })
+
+export const hsTrocarEffort = (effort: Effort) => {
+  keep(EFFORT, effort)
+  return tellOurs(tellEffort, () => t('Effort: {nivel}.', { nivel: EFFORTS[effort] }))
+}
 
 const PLUGINS = 'vx_hs_plugins'
 
