@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { constants } from 'node:fs'
+import { constants, readFileSync } from 'node:fs'
 import { access, chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { GONE } from '../common/coding'
@@ -25,6 +25,15 @@ const PROBLEMS: Record<string, string> = {
 export const problemOf = (error: unknown) => {
   const { code, message } = error as NodeJS.ErrnoException
   return PROBLEMS[code ?? ''] ?? message
+}
+
+/** What a file says as JSON; undefined where it says nothing. */
+export const readJson = <Value>(path: string): Value | undefined => {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8')) ?? undefined
+  } catch {
+    return undefined
+  }
 }
 
 /** The first bytes of a file, so that a log of gigabytes costs no more than a page of it. */

@@ -1,5 +1,6 @@
-import { lstatSync, mkdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, realpathSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { readJson } from './files'
 
 /** The folders that somebody picked on this device, in a window of its own. Nothing else of the disk is served. */
 export interface Folders {
@@ -40,12 +41,8 @@ export const isWithin = (folder: string, path: string) => {
 }
 
 export const openFolders = (file: string): Folders => {
-  let picked: string[] = []
-  try {
-    picked = [JSON.parse(readFileSync(file, 'utf8'))].flat().filter(folder => typeof folder === 'string')
-  } catch {
-    // Nobody has picked one yet, or they are picked anew.
-  }
+  // What can't be read is picked anew.
+  const picked = [readJson(file)].flat().filter(folder => typeof folder === 'string')
   return {
     add(folder) {
       const real = realPath(folder)

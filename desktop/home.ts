@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { cp, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readJson } from './files'
 import { DOUBTFUL } from './window/doubtful'
 import { copyProfile } from './window/profile'
 
@@ -13,14 +14,6 @@ import { copyProfile } from './window/profile'
 export const homeOf = (data: string, service: string | undefined) =>
   service ? join(data, 'services', createHash('sha256').update(new URL(service).href).digest('hex').slice(0, 20)) : data
 
-const addressIn = (file: string): string | undefined => {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8')).address
-  } catch {
-    return undefined
-  }
-}
-
 /**
  * Before each service had a home, all shared the program's folder, which then names the last one that was not this machine's.
  * That one gets a copy, so that both have their threads. Nobody knows for which of them the kept sign-in is: it goes to none,
@@ -31,7 +24,7 @@ export const partHomes = async (data: string, service: string | undefined, own: 
   const profile = join(data, 'browser')
   if (!existsSync(old) || !existsSync(profile)) return
   // One that can't be read is of the service with which the program starts.
-  const known = addressIn(old)
+  const known = readJson<{ address?: string }>(old)?.address
   const address = known ?? service
   if (!address) return
   writeFileSync(join(profile, DOUBTFUL), '')

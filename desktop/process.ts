@@ -44,19 +44,39 @@ const PATIENCE = 4000
 
 const wait = (time: number) => new Promise(done => setTimeout(done, time))
 
-/** Sends a signal to a program's whole group. Answers whether anybody was there; 0 only asks. */
-const signal = (leader: number, name: NodeJS.Signals | 0) => {
+/** Sends a signal to a program, or to a whole group by its leader's id as a negative one. Answers whether anybody was there; 0 only asks. */
+const signal = (id: number, name: NodeJS.Signals | 0) => {
   try {
-    return process.kill(-leader, name)
+    return process.kill(id, name)
   } catch {
     return false
   }
 }
 
+/** Ends all that `find` finds, and answers whether there was anybody: asks each once, and forces those that stay. */
+const endFound = async (find: () => number[] | Promise<number[]>) => {
+  let hadAny = false
+  for (const name of ['SIGTERM', 'SIGKILL'] as const) {
+    const asked = new Set<number>()
+    for (let patience = PATIENCE; patience > 0; patience -= 20) {
+      const found = await find()
+      if (!found.length) return hadAny
+      hadAny = true
+      for (const id of found.filter(id => !asked.has(id))) {
+        signal(id, name)
+        signal(id, 'SIGCONT')
+        asked.add(id)
+      }
+      await wait(20)
+    }
+  }
+  return hadAny
+}
+
 /** A program's group, with those that its children have made for themselves. Once it has ended, nobody knows them any more. */
 const groupsOf = async (leader: number) => {
   // While it is held it begins nothing more.
-  if (!signal(leader, 'SIGSTOP')) return [leader]
+  if (!signal(-leader, 'SIGSTOP')) return []
   const groups = new Set([leader])
   // Some systems take all that follows a "=" for the heading of one column.
   const columns = ['-o', 'pid=', '-o', 'ppid=', '-o', 'pgid=']
@@ -81,14 +101,7 @@ export const endTree = async (leader: number) => {
     return
   }
   const groups = await groupsOf(leader)
-  for (const name of ['SIGTERM', 'SIGKILL'] as const) {
-    for (const group of groups) {
-      signal(group, name)
-      signal(group, 'SIGCONT')
-    }
-    // Also one that is forced takes a moment to be gone.
-    for (let left = PATIENCE; groups.some(group => signal(group, 0)) && left > 0; left -= 20) await wait(20)
-  }
+  await endFound(() => groups.map(group => -group).filter(id => signal(id, 0)))
 }
 
 /** The variable that tells who started a program. Children have it too, wherever they go. */
@@ -102,24 +115,7 @@ const marked = async (mark: string) => {
 }
 
 /** Ends the programs with a mark, and answers whether there were any. */
-export const endMarked = async (mark: string) => {
-  let left = await marked(mark)
-  const hadLeft = !!left.length
-  for (const name of ['SIGTERM', 'SIGKILL'] as const) {
-    for (let patience = PATIENCE; left.length && patience > 0; patience -= 50) {
-      for (const id of left) {
-        try {
-          process.kill(id, name)
-        } catch {
-          // It has just ended.
-        }
-      }
-      await wait(50)
-      left = await marked(mark)
-    }
-  }
-  return hadLeft
-}
+export const endMarked = (mark: string) => endFound(() => marked(mark))
 
 const closed = (child: ChildProcess) => new Promise<unknown>(done => child.once('close', done))
 
@@ -172,10 +168,10 @@ export const startProgram = (command: string, args: string[], options: Options =
     input: child.stdin,
     ended: left.then(async end => {
       // What it left behind must not go on after it was reported ended. On Windows nobody knows any more what that was.
-      if (!ending && pid && process.platform !== 'win32' && signal(pid, 0)) {
+      if (!ending && pid && process.platform !== 'win32' && signal(-pid, 0)) {
         // Some of it may just be ending by itself.
         await wait(100)
-        end.hadLeft = !ending && signal(pid, 0)
+        end.hadLeft = !ending && signal(-pid, 0)
         await endAll()
       }
       await ending

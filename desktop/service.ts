@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from './files'
+import { readJson, replaceFile } from './files'
 import { keepUp, startOwn } from './own-service'
 
 /** The service that the page talks with, and what its deployment tells a page. */
@@ -31,15 +30,6 @@ export const namedService = () => {
   return named
 }
 
-const lastTold = (file: string): object | undefined => {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8')).settings
-  } catch {
-    // It was never reached, or tells it anew.
-    return undefined
-  }
-}
-
 /**
  * Finds a named service, or else this machine's, which is started where none runs. A named one may be out of reach: what it
  * told last time holds then, and the page shows what this device has.
@@ -57,7 +47,7 @@ export const findService = async (
     return { address, settings, cameBack: keepUp(address, program, ending) }
   }
   const file = join(home, 'service.json')
-  const last = lastTold(file)
+  const last = readJson<{ settings?: object }>(file)?.settings
   const { settings, problem } = await ask(named, last ? 1000 : 10_000)
   if (settings) await replaceFile(file, JSON.stringify({ address: named, settings }))
   else if (!last) throw new Error(`No Velmora service answers at ${named} (${problem}).`)

@@ -10,7 +10,12 @@ import type { ProgramWindow } from './window'
 const notPicked = 'esta pasta não foi escolhida neste computador.'
 const changed = 'este arquivo acaba de mudar.\n\nAplique de novo para ver o que muda agora.'
 
-const failed = (error: unknown) => ({ success: false as const, error: problemOf(error) })
+/** Whatever goes wrong is for the person to read. */
+const tried = <Done extends object>(work: () => Promise<Done>) =>
+  work().then(
+    done => ({ success: true as const, ...done }),
+    error => ({ success: false as const, error: problemOf(error) }),
+  )
 
 /** Everything below a folder, level by level. Links are listed and not followed: they may lead anywhere, or in a circle. */
 const listTree = async (folder: string) => {
@@ -76,14 +81,11 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
       const entries = await listTree(place)
       return entries.map(entry => ({ ...entry, path: folder + entry.path.slice(place.length) }))
     },
-    async createFolder(path, folder) {
-      try {
+    createFolder: (path, folder) =>
+      tried(async () => {
         await mkdir(placeIn(path, folder), { recursive: true })
-        return { success: true }
-      } catch (error) {
-        return failed(error)
-      }
-    },
+        return {}
+      }),
     async readFile(path, folder) {
       try {
         const { text, version, isPart, isBinary } = await readTextFile(placeIn(path, folder))
@@ -92,17 +94,14 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
         return { type: 'error', error: problemOf(error) }
       }
     },
-    async compareFile(path, text, folder) {
-      try {
+    compareFile: (path, text, folder) =>
+      tried(async () => {
         const place = find(path, folder)
         const { from, change } = place ? await replacementFor(place, text) : { from: null }
-        return { success: true, from, change }
-      } catch (error) {
-        return failed(error)
-      }
-    },
-    async writeFile(path, text, folder, from = null) {
-      try {
+        return { from, change }
+      }),
+    writeFile: (path, text, folder, from = null) =>
+      tried(async () => {
         const inside = find(path, folder)
         const place = inside ?? (isAbsolute(path) ? realPath(path) : null)
         if (!place) throw new Error(notPicked)
@@ -110,10 +109,7 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
         const { bytes, version, from: present } = await replacementFor(place, text)
         if (present !== seen) throw new Error(changed)
         await replaceFile(place, bytes)
-        return { success: true, version }
-      } catch (error) {
-        return failed(error)
-      }
-    },
+        return { version }
+      }),
   }
 }
