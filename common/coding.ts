@@ -207,10 +207,6 @@ export type TrajectoryEntry = { turno: number; n: number } & (
       fim: number
       status: 'ok' | 'erro' | 'recusado'
       resumo: string
-      /** The code of a command that ended with another one than 0. */
-      code?: number
-      /** Why it failed, for people. */
-      words?: Words
     }
 )
 

@@ -1,39 +1,13 @@
 import { randomBytes } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
-import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { extname, relative, resolve } from 'node:path'
+import type { ServerResponse } from 'node:http'
+import { relative, resolve } from 'node:path'
 import { pipeline } from 'node:stream'
 import type { VelmoraCode } from '../../common/desktop'
+import { typeOf } from '../../common/page-files'
 import type { Account } from '../account'
 import { type Folders, isWithin, realPath } from '../folders'
-
-const TYPES: Record<string, string> = {
-  html: 'text/html; charset=utf-8',
-  htm: 'text/html; charset=utf-8',
-  js: 'text/javascript; charset=utf-8',
-  mjs: 'text/javascript; charset=utf-8',
-  css: 'text/css; charset=utf-8',
-  json: 'application/json; charset=utf-8',
-  map: 'application/json; charset=utf-8',
-  txt: 'text/plain; charset=utf-8',
-  svg: 'image/svg+xml',
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  ico: 'image/x-icon',
-  avif: 'image/avif',
-  woff: 'font/woff',
-  woff2: 'font/woff2',
-  ttf: 'font/ttf',
-  otf: 'font/otf',
-  mp4: 'video/mp4',
-  webm: 'video/webm',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-}
+import { serveHere } from '../serve'
 
 /** What a preview's scripts have no business with: settings with passwords, and the project's history. */
 const isHidden = (way: string) => way.split(/[/\\]/).some(name => name.startsWith('.'))
@@ -49,8 +23,7 @@ const answer = (folder: string, way: string, response: ServerResponse) => {
   }
   const file = createReadStream(real)
   file.on('open', () => {
-    const type = TYPES[extname(place).slice(1).toLowerCase()] ?? 'application/octet-stream'
-    response.writeHead(200, { 'Content-Type': type, 'Cache-Control': 'no-store' })
+    response.writeHead(200, { 'Content-Type': typeOf(place), 'Cache-Control': 'no-store' })
     // A page that looks at a film leaves most of it: the file is closed then too.
     pipeline(file, response, () => {})
   })
@@ -60,7 +33,7 @@ const answer = (folder: string, way: string, response: ServerResponse) => {
 const serve = async (folder: string) => {
   // Other programs of this machine can't guess it.
   const secret = `/${randomBytes(12).toString('hex')}`
-  const server = createServer(({ url }, response) => {
+  const { address, close } = await serveHere(({ url }, response) => {
     let path: string
     try {
       path = decodeURIComponent(new URL(url ?? '/', 'http://127.0.0.1').pathname)
@@ -70,8 +43,7 @@ const serve = async (folder: string) => {
     if (path !== secret && !path.startsWith(`${secret}/`)) return void response.writeHead(404).end('nao encontrado')
     answer(folder, path.slice(secret.length), response)
   })
-  await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done))
-  return { base: `http://127.0.0.1:${(server.address() as AddressInfo).port}${secret}`, server }
+  return { base: address + secret, close }
 }
 
 /**
@@ -84,9 +56,7 @@ export const newPreview = (folders: Folders, account: Account): Pick<VelmoraCode
   const stop = async () => {
     const served = running?.served
     running = undefined
-    const server = (await served)?.server
-    server?.close()
-    server?.closeAllConnections()
+    ;(await served)?.close()
     return { ok: true as const }
   }
   account.onChange(() => void stop())

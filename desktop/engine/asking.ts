@@ -1,25 +1,14 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { AccessMode, EngineEvent, EnginePermissionRequest, Kept, Words } from '../../common/coding'
+import type { AccessMode, EngineEvent, EnginePermissionRequest, Words } from '../../common/coding'
 import { beginning, filled } from '../../common/text'
 import { newId } from './id'
+import { type Session, turnOf } from './session'
 
 /** The access that a page asks for. */
 export const accessFrom = (mode: unknown): AccessMode => (mode === 'readonly' || mode === 'full' ? mode : 'workspace')
 
 /** What an agent hears whose question the person has left to it. */
 export const LEFT_TO_IT = 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'
-
-/** As much of a session as a question to the person takes, in both engines. */
-export interface Asker {
-  id: string
-  turno: number
-  /** What the person allowed for as long as the session lives, by the patterns of the steps: in their words. */
-  allowed: Map<string, Kept>
-  /** Temporary places that its commands have made. */
-  own: Set<string>
-  /** Permissions and questions that wait for the person, by their ids. */
-  waiting: Map<string, { event: EngineEvent; answer: (answer: unknown) => void; step?: Step }>
-}
 
 /** What a person decides about, as `EnginePermissionRequest` has it. */
 export type Asking = { words: Words; target: string; always?: Words } & Pick<
@@ -36,7 +25,7 @@ export interface Step extends Pick<EnginePermissionRequest, 'action' | 'pattern'
 
 /** What a question belongs to. */
 export interface Moment {
-  session: Asker
+  session: Session
   /** The access that holds now: it may change while the person thinks. */
   settings: { acesso: AccessMode }
   tell: (event: EngineEvent) => void
@@ -65,29 +54,31 @@ export const waitForPerson = (
   })
 
 /** What the agent may not do any more since somebody narrowed that, nobody can allow. */
-export const withdraw = (session: Asker, isLeft: (action: string) => boolean, tell: Moment['tell']) => {
+export const withdraw = (session: Session, isLeft: (action: string) => boolean, tell: Moment['tell']) => {
   for (const [id, { event, answer }] of session.waiting) {
     if (event.type !== 'session.next.permission.asked' || isLeft(event.data.action)) continue
     answer('reject')
-    tell({ type: 'session.next.permission.withdrawn', data: { sessionID: session.id, turno: session.turno, id } })
+    tell({ type: 'session.next.permission.withdrawn', data: { ...turnOf(session), id } })
   }
 }
 
 /** Tells the page what the agent does unasked from now on. */
-const tellAllowed = ({ id, turno, allowed }: Asker, tell: Moment['tell']) =>
-  tell({ type: 'session.next.permission.kept', data: { sessionID: id, turno, always: [...allowed.values()] } })
+const tellAllowed = (session: Session, tell: Moment['tell']) => {
+  const always = [...session.allowed.values()]
+  tell({ type: 'session.next.permission.kept', data: { ...turnOf(session), always } })
+}
 
 /** What an agent asks for side by side, one "always" answers. */
-const answerCovered = (session: Asker, pattern: string, tell: Moment['tell']) => {
+const answerCovered = (session: Session, pattern: string, tell: Moment['tell']) => {
   for (const [id, { answer, step }] of session.waiting) {
     if (step?.pattern !== pattern || step.isBeyond) continue
     answer('once')
-    tell({ type: 'session.next.permission.covered', data: { sessionID: session.id, turno: session.turno, id } })
+    tell({ type: 'session.next.permission.covered', data: { ...turnOf(session), id } })
   }
 }
 
 /** Takes back every "always". */
-export const askAgain = (session: Asker, tell: Moment['tell']) => {
+export const askAgain = (session: Session, tell: Moment['tell']) => {
   if (!session.allowed.size) return
   session.allowed.clear()
   tellAllowed(session, tell)
@@ -109,8 +100,7 @@ export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Pro
     ...told,
     ...rest,
     id: newId('perm'),
-    sessionID: session.id,
-    turno: session.turno,
+    ...turnOf(session),
     words,
     always: isKept ? undefined : always,
     title: filled(words.text, words.values),

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { EngineEvent } from '../../common/coding'
+import { NO_SERVERS } from '../../desktop/engine/fixture'
 import { newHarness } from '../../desktop/engine/harness'
-import { NO_SERVERS } from '../../desktop/engine/servers'
 
 const FILES = 20_000
 const ROUNDS = 9

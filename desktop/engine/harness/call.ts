@@ -1,11 +1,13 @@
 import type { ToolCall } from '../../../common/calls'
-import type { EngineError, EngineEvent, Words } from '../../../common/coding'
+import type { EngineError } from '../../../common/coding'
+import { parsed } from '../../../common/json'
+import type { ToolServers } from '../../../common/mcp/summary'
+import { isRecord } from '../../../common/record'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
 import { BROKEN, failure, ONLY_READING, reasonOf } from '../failure'
 import { newId } from '../id'
-import type { ToolServers } from '../servers'
-import { turnOf } from './session'
+import { turnOf } from '../session'
 import { toolsFor } from './tools'
 import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 
@@ -17,12 +19,8 @@ const REFUSED: EngineError = { message: 'recusado pela pessoa' }
 
 /** A call's arguments; null when they are no record. */
 export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arguments | null => {
-  try {
-    const given = JSON.parse(written || '{}')
-    return given && typeof given === 'object' && !Array.isArray(given) ? given : null
-  } catch {
-    return null
-  }
+  const given = parsed(written || '{}')
+  return isRecord(given) ? given : null
 }
 
 const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
@@ -51,37 +49,28 @@ export const callTool = async (
   const turn = { ...turnOf(session), callID: newId('call') }
   const args = given ?? {}
   tell({ type: 'session.next.tool.called', data: { ...turn, tool: name, title: name, input: args, args } })
-  const failed = (error: EngineError): EngineEvent => ({ type: 'session.next.tool.failed', data: { ...turn, error } })
+  const fail = (error: EngineError) => tell({ type: 'session.next.tool.failed', data: { ...turn, error } })
 
-  const toolNow = () => toolsFor(settings, servers, models.isLocal).get(name)
+  const toolNow = (now = settings) => toolsFor(now, servers, models.isLocal).get(name)
   const tool = toolNow()
-  if (
-    !tool &&
-    settings.acesso === 'readonly' &&
-    toolsFor({ ...settings, acesso: 'workspace' }, servers, models.isLocal).has(name)
-  ) {
-    tell(failed(ONLY_READING))
-    return ONLY_READING.message
-  }
   if (!tool) {
-    const text = `Ferramenta desconhecida: ${name}. Use apenas as ferramentas disponíveis.`
-    tell(failed({ message: text, words: { text: 'Ferramenta desconhecida.' } }))
-    return text
+    const unknown = {
+      message: `Ferramenta desconhecida: ${name}. Use apenas as ferramentas disponíveis.`,
+      words: { text: 'Ferramenta desconhecida.' },
+    }
+    const error = toolNow({ ...settings, acesso: 'workspace' }) ? ONLY_READING : unknown
+    fail(error)
+    return error.message
   }
-  const note = (
-    status: 'ok' | 'erro' | 'recusado',
-    resumo: string,
-    more: { inicio?: number; code?: number; words?: Words } = {},
-  ) =>
+  const note = (status: 'ok' | 'erro' | 'recusado', resumo: string, inicio = Date.now()) =>
     session.trajectory.add(session.turno, {
       tipo: 'tool',
       nome: name,
       args,
-      inicio: Date.now(),
+      inicio,
       fim: Date.now(),
       status,
       resumo: beginning(resumo, 400),
-      ...more,
     })
   const fitted = (result: string) => {
     if (room.left <= 0)
@@ -107,27 +96,22 @@ export const callTool = async (
     if (problem) throw failure(BROKEN, `${problem}, e nada foi executado.`)
     // Settings and servers may change while the person is asked.
     if (!(await mayRun(tool, given, job)) || toolNow()?.pattern !== tool.pattern) {
-      note('recusado', '', { words: { text: REFUSED.message } })
-      tell(failed(REFUSED))
+      note('recusado', '')
+      fail(REFUSED)
       return 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa sem ela, sem repetir a mesma chamada.'
     }
     const inicio = Date.now()
     const result = await tool.run(given, { ...job, signal: AbortSignal.any([signal, end.signal]) })
     end.signal.throwIfAborted()
     const { text, code = 0 } = typeof result === 'string' ? { text: result } : result
-    if (signal.aborted) {
-      note('erro', text, { inicio, words: { text: INTERRUPTED } })
-      tell(failed({ message: INTERRUPTED }))
-    } else {
-      const ended = code ? { code } : {}
-      note('ok', text, { inicio, ...ended })
-      tell({ type: 'session.next.tool.success', data: { ...turn, ...ended } })
-    }
+    note(signal.aborted ? 'erro' : 'ok', text, inicio)
+    if (signal.aborted) fail({ message: INTERRUPTED })
+    else tell({ type: 'session.next.tool.success', data: { ...turn, ...(code && { code }) } })
     return fitted(text)
   } catch (error) {
     const reason = signal.aborted ? { message: INTERRUPTED } : reasonOf(error as Error)
-    note('erro', reason.message, { words: reason.words })
-    tell(failed(reason))
+    note('erro', reason.message)
+    fail(reason)
     return signal.aborted ? INTERRUPTED : fitted(`A ferramenta falhou: ${reason.message}`)
   } finally {
     session.calling = null

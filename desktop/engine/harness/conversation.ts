@@ -1,7 +1,7 @@
 import type { ToolCall } from '../../../common/calls'
 import type { Turn } from '../../../common/completions'
 import { beginning } from '../../../common/text'
-import type { Entry, Session } from './session'
+import type { Entry, HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
 
 /** Characters of one request to a model. */
@@ -85,29 +85,27 @@ export const shortened = (history: Entry[], budget: number): Entry[] => {
   if (sizeOf(history) <= budget) return history
   const { parts, request } = partsOf(history)
   const latest = parts.length - 1
-  let end = 0
-  const choices = parts.map((part, at) => {
-    const size = sizeOf(part)
-    const rest = part.map(faded)
-    end += size
-    return { part, size, rest, restSize: sizeOf(rest), begin: end - size, end, stays: at === request || at === latest }
-  })
-  // Up to these places, counted in characters from the beginning, parts are gone or short.
-  let gone = 0
-  let short = 0
-  const sizeNow = () =>
-    choices.reduce((sum, { size, restSize, begin, end, stays }) => {
-      if (!stays && end <= gone) return sum
-      return sum + (stays || begin >= short ? size : restSize)
-    }, 0)
-  while (sizeNow() > budget && gone < end) {
-    if (short < end) short += STEP
-    else gone += STEP
+  const sizes = parts.map(sizeOf)
+  const rests = parts.map(part => part.map(faded))
+  const whole = sizeOf(history)
+  /** All of it but the parts up to these places, counted in characters from the beginning, which are short or gone. */
+  const without = (short: number, gone: number) => {
+    let end = 0
+    return parts.flatMap((part, at) => {
+      const begin = end
+      end += sizes[at]
+      if (at === request || at === latest || begin >= short) return part
+      return end <= gone ? [] : rests[at]
+    })
   }
-  const over = sizeNow() - budget
-  const kept = choices.flatMap(({ part, rest, begin, end, stays }) =>
-    stays || begin >= short ? part : end <= gone ? [] : rest,
-  )
+  let [short, gone] = [0, 0]
+  let kept = history
+  while (sizeOf(kept) > budget && gone < whole) {
+    if (short < whole) short += STEP
+    else gone += STEP
+    kept = without(short, gone)
+  }
+  const over = sizeOf(kept) - budget
   if (over <= 0) return kept
   // One step alone can bring more than there is room for.
   const results = parts[latest].filter(({ role }) => role === 'tool')
@@ -126,7 +124,7 @@ const GO_ON =
   'Sua resposta foi cortada no tamanho máximo. Continue exatamente de onde ela parou, sem repetir nem comentar nada.'
 
 /** The messages of a request to a model. */
-export const messagesFor = (session: Session, settings: HarnessSettings): Turn[] => {
+export const messagesFor = (session: HarnessSession, settings: HarnessSettings): Turn[] => {
   const system = systemFor(session.dir, settings)
   const history = shortened(session.history, BUDGET - system.length)
   const messages: Turn[] = [{ role: 'system', content: system }]

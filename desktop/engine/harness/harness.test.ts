@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { EngineEvent, TrajectoryEntry, TrajectoryStats } from '../../../common/coding'
+import type { ToolServers } from '../../../common/mcp/summary'
 import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
-import type { ToolServers } from '../servers'
 import { newHarness } from '.'
 
 const api = await startScriptedApi()

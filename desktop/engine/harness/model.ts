@@ -1,14 +1,17 @@
 import type { IncomingMessage } from 'node:http'
-import type { CodeProvider, EngineError, EngineEvent, OfTurn } from '../../../common/coding'
+import type { CodeProvider, EngineError, EngineEvent } from '../../../common/coding'
 import { complaintIn, wordsOf } from '../../../common/complaint'
 import { type Body, newForms, thinkingFor } from '../../../common/forms'
 import { parsed } from '../../../common/json'
 import { isRecord } from '../../../common/record'
 import { DONE, newRecords } from '../../../common/records'
-import { newReading, type Piece, type Reply } from '../../../common/reply'
+import { newReading, type Reply } from '../../../common/reply'
+import { failure } from '../failure'
 import { newId } from '../id'
 import { type Models, piecesOf, readText } from '../models'
-import { type Session, turnOf } from './session'
+import { turnOf } from '../session'
+import { newSpeech } from '../speech'
+import type { HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
 
 export interface Question {
@@ -47,88 +50,6 @@ const refusalIn = async (answer: IncomingMessage) => {
   return Object.assign(failure, { status, complaint: complaintIn(text) })
 }
 
-/** Puts a reply together while it comes, and tells it piece by piece. */
-const newSpeech = (turn: OfTurn, tell: (event: EngineEvent) => void, begun?: Begun) => {
-  const began = performance.now()
-  const reading = newReading()
-  const { reply } = reading
-  // The page keeps conversations for years: no part may ever take another's place there.
-  const part = { ...turn, assistantMessageID: newId('hmsg') }
-  const text = { ...part, assistantMessageID: begun?.id ?? part.assistantMessageID, textID: 't0' }
-  const whole = () => (begun?.text ?? '') + reply.text
-  const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...text, delta } })
-  const spoke = (): EngineEvent => ({ type: 'session.next.text.ended', data: { ...text, text: whole() } })
-  /** Milliseconds from the question to the first word. */
-  let ttft: number | null = null
-
-  /** What it thinks, in pieces: it may speak in between. Only the last one may still grow. */
-  const thoughts: string[] = []
-  let isThinking = false
-  const thinks = (delta: string, at = thoughts.length - 1): EngineEvent => ({
-    type: 'session.next.reasoning.delta',
-    data: { ...part, reasoningID: `r${at}`, delta },
-  })
-  const ended = (text: string, at: number): EngineEvent => ({
-    type: 'session.next.reasoning.ended',
-    data: { ...part, reasoningID: `r${at}`, text },
-  })
-  const endThought = () => {
-    if (!isThinking) return
-    isThinking = false
-    tell(ended(thoughts.at(-1)!, thoughts.length - 1))
-  }
-  /** Tells what is new since `before`. */
-  const tellMore = (before: Reply, piece?: Piece | null) => {
-    // What passed for the answer was thoughts, if some come that no piece has brought.
-    const isTaken = !!before.text && !piece?.thoughts && reply.thoughts.length > before.thoughts.length
-    if (isTaken) tell({ type: 'session.next.text.ended', data: { ...text, text: begun?.text ?? '' } })
-    const thought = reply.thoughts.slice(before.thoughts.length)
-    const said = isTaken ? reply.text : reply.text.slice(before.text.length)
-    if (thought || said) ttft ??= Math.round(performance.now() - began)
-    if (thought) {
-      if (!isThinking) {
-        isThinking = true
-        thoughts.push('')
-        tell({ type: 'session.next.reasoning.started', data: turn })
-      }
-      thoughts.push(thoughts.pop() + thought)
-      tell(thinks(thought))
-    }
-    if (said || piece?.calls.length) endThought()
-    if (said) tell(speaks(said))
-  }
-  return {
-    reply,
-    part: text.assistantMessageID,
-    ttft: () => ttft,
-    read(record: unknown) {
-      const before = { ...reply }
-      const piece = reading.take(record)
-      if (piece?.isComplaint) throw failureOf(record, 'A resposta da API parou no meio.')
-      tellMore(before, piece)
-      const { velmora_rest: n } = (isRecord(record) ? record : {}) as { velmora_rest?: number }
-      if (!n) return
-      const error = {
-        message: `ela pede uma pausa de ${n} s`,
-        words: { text: 'ela pede uma pausa de {n} s', values: { n } },
-      }
-      tell({ type: 'session.next.retried', data: { ...turn, error } })
-    },
-    soFar() {
-      const last = isThinking ? thoughts.length - 1 : -1
-      const thought = thoughts.map((text, at) => (at === last ? thinks : ended)(text, at))
-      return [...thought, ...(whole() ? [speaks(whole())] : [])]
-    },
-    end() {
-      const before = { ...reply }
-      reading.finish()
-      tellMore(before)
-      endThought()
-      if (reply.text) tell(spoke())
-    },
-  }
-}
-
 const read = async (answer: IncomingMessage, take: (record: unknown) => void) => {
   const records = newRecords()
   for await (const piece of piecesOf(answer)) {
@@ -145,7 +66,7 @@ interface Asking {
   models: Models
   provider: CodeProvider | null
   effort: HarnessSettings['esforco']
-  session: Session
+  session: HarnessSession
   tell: (event: EngineEvent) => void
   signal: AbortSignal
   /** What it said before it was cut. */
@@ -156,17 +77,17 @@ interface Asking {
 export interface Said {
   part: string
   reply: Reply
+  /** Milliseconds from the question to the first word; null where none came. */
   ttft: number | null
   /** What failed after that. */
   failure?: Error & Pick<EngineError, 'words'> & { code?: string; status?: number }
 }
 
-/** Asks a model. */
+/** Asks a model, and tells its reply piece by piece. */
 export const askModel = async (
   { tools, ...question }: Question,
   { models, provider, effort, session, tell, signal, begun }: Asking,
 ): Promise<Said> => {
-  const { reply, part, ttft, read: take, soFar, end } = newSpeech(turnOf(session), tell, begun)
   const body: Body = {
     ...question,
     ...(tools?.length && { tools, tool_choice: 'auto' }),
@@ -186,14 +107,32 @@ export const askModel = async (
       if (!forms?.mend(refusal.status, refusal.complaint)) throw refusal
     }
   }
-  session.saying = soFar
-  let failure: Said['failure']
+  const began = performance.now()
+  const turn = turnOf(session)
+  const reading = newReading()
+  const { reply } = reading
+  const speech = newSpeech(turn, newId('hmsg'), tell, begun)
+  const said: Said = { part: speech.id, reply, ttft: null }
+  const take = (record: unknown) => {
+    const piece = reading.take(record)
+    if (piece?.isComplaint) throw failureOf(record, 'A resposta da API parou no meio.')
+    speech.take(reply)
+    if (reply.thoughts || reply.text) said.ttft ??= Math.round(performance.now() - began)
+    if (piece?.calls.length) speech.endThought()
+    const { velmora_rest: n } = (isRecord(record) ? record : {}) as { velmora_rest?: number }
+    if (!n) return
+    const words = { text: 'ela pede uma pausa de {n} s', values: { n } }
+    tell({ type: 'session.next.retried', data: { ...turn, error: failure(words) } })
+  }
+  session.speech = speech
   try {
     await read(await ask(), take)
   } catch (error) {
-    failure = error as Error
+    said.failure = error as Error
   }
-  session.saying = () => []
-  end()
-  return { part, reply, ttft: ttft(), failure }
+  session.speech = null
+  reading.finish()
+  speech.take(reply)
+  speech.end()
+  return said
 }

@@ -1,7 +1,7 @@
 import type { ToolCall } from '../../../common/calls'
-import type { EngineEvent, EngineMessage, OfTurn } from '../../../common/coding'
-import type { Asker } from '../asking'
 import { newId } from '../id'
+import { blankSession, type Session } from '../session'
+import type { Speech } from '../speech'
 import type { Known } from '../writing'
 import { newTrajectory, type Trajectory } from './trajectory'
 
@@ -17,50 +17,28 @@ export type Entry =
       from?: string
       /** It had more to say: the part of the conversation that its next words join. */
       goesOn?: string
-      /** When its turn ended. */
-      completed?: number
     }
   | { role: 'tool'; tool_call_id: string; content: string }
 
-/** One conversation with the agent, in one project's folder. */
-export interface Session extends Asker {
-  dir: string
-  modelo: string
+export interface HarnessSession extends Session {
   /** Every call of a tool in it has its result, except in the very moment of a turn that runs. */
   history: Entry[]
   /** Ends the turn that runs; null between two. */
   running: AbortController | null
-  /** What the model is saying, with all of each part so far. */
-  saying: () => EngineEvent[]
+  /** What the model is saying. */
+  speech: Speech | null
   /** The tool at work. `end` stops it, and only it. */
   calling: { tool: string; end: AbortController } | null
   trajectory: Trajectory
   known: Known
 }
 
-export const newSession = (dir: string, modelo: string): Session => ({
-  id: newId('hars'),
-  dir,
-  modelo,
+export const newSession = (dir: string, modelo: string): HarnessSession => ({
+  ...blankSession(newId('hars'), dir, modelo),
   history: [],
   running: null,
-  turno: 0,
-  allowed: new Map(),
-  own: new Set(),
-  waiting: new Map(),
-  saying: () => [],
+  speech: null,
   calling: null,
   trajectory: newTrajectory(),
   known: new Map(),
 })
-
-export const turnOf = ({ id, turno }: Session): OfTurn => ({ sessionID: id, turno })
-
-/** What the person and the agent said to each other. */
-export const messagesOf = ({ history, running }: Session): EngineMessage[] =>
-  history.flatMap(entry => {
-    if (entry.role === 'tool') return []
-    const message: EngineMessage = { type: entry.role, content: [{ type: 'text', text: entry.content }] }
-    if (entry.role === 'assistant' && entry.completed && !running) message.time = { completed: entry.completed }
-    return [message]
-  })

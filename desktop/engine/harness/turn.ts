@@ -2,15 +2,16 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { ToolCall } from '../../../common/calls'
 import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
+import type { ToolServers } from '../../../common/mcp/summary'
 import { addTo, type Reply } from '../../../common/reply'
 import { beginning } from '../../../common/text'
 import { failure, whyStopped } from '../failure'
 import type { Models } from '../models'
-import type { ToolServers } from '../servers'
+import { messageOf, turnOf } from '../session'
 import { argumentsOf, BUDGET, callTool, INTERRUPTED } from './call'
 import { messagesFor } from './conversation'
 import { askModel } from './model'
-import { type Entry, type Session, turnOf } from './session'
+import type { Entry, HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
 import { schemaOf, toolsFor } from './tools'
 
@@ -54,7 +55,7 @@ const keep = (history: Entry[], { text, calls, back }: Reply, from: string, goes
 }
 
 /** Lets the model work until it has nothing more to do: it says something, calls tools, reads what they gave, and goes on. */
-const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
+const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal) => {
   const { settings, models, provider, servers, tell } = engine
   const { trajectory, history, turno } = session
   const turn = turnOf(session)
@@ -130,12 +131,15 @@ const work = async (session: Session, engine: Engine, signal: AbortSignal) => {
   }
   const reply = await ask()
   const text = reply.text || 'Limite de iterações atingido — resumo indisponível.'
-  if (!reply.text) trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: text })
+  if (!reply.text) {
+    trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: text })
+    session.said.set(reply.part, messageOf('assistant', text))
+  }
   keep(history, { ...reply, text, calls: [] }, session.modelo)
 }
 
 /** Takes one turn of a session, which is marked as running, and frees it however the turn ends. */
-export const takeTurn = async (session: Session, engine: Engine, turn: AbortController) => {
+export const takeTurn = async (session: HarnessSession, engine: Engine, turn: AbortController) => {
   const { tell } = engine
   const told = turnOf(session)
   try {
@@ -147,7 +151,5 @@ export const takeTurn = async (session: Session, engine: Engine, turn: AbortCont
     tell({ type: 'session.next.step.failed', data: { ...told, error } })
   }
   session.running = null
-  const last = session.history.findLast(entry => entry.role === 'assistant')
-  if (last) last.completed = Date.now()
   tell({ type: 'session.idle', data: told })
 }

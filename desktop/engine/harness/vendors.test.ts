@@ -5,7 +5,7 @@ import { afterAll, expect, test } from 'vitest'
 import type { CodeProvider, EngineEvent } from '../../../common/coding'
 import { type Asked, startScriptedApi } from '../../../journeys/scripted-api'
 import { startTrial } from '../../../service/models/trial'
-import { NO_SERVERS } from '../servers'
+import { NO_SERVERS } from '../fixture'
 import { newHarness } from '.'
 
 const api = await startScriptedApi()

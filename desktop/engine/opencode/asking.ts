@@ -1,5 +1,5 @@
 import type { EngineQuestion } from '../../../common/coding'
-import { type OutsideSession, turnOf } from './session'
+import { type Session, turnOf } from '../session'
 
 /** A question of the agent, as the outside program tells it. */
 export interface Question {
@@ -13,7 +13,7 @@ export interface Question {
 }
 
 /** The same in the form of both engines. */
-export const questionOf = (session: OutsideSession, { id, questions }: Question): EngineQuestion => ({
+export const questionOf = (session: Session, { id, questions }: Question): EngineQuestion => ({
   id,
   ...turnOf(session),
   questions: questions.map(one => ({ ...one, multiple: !!one.multiple, custom: one.custom !== false })),

@@ -1,26 +1,24 @@
 import { connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
-import { openBridge } from './bridge'
+import { openGate } from './gate'
 
 test('the device token goes to the service alone, whatever address a program asks for', async () => {
   const asked: string[] = []
-  const bridge = await openBridge({
-    isLocal: false,
-    async post(path) {
-      asked.push(path)
-      throw new Error('Ninguém.')
-    },
-  })
+  const post = async (path: string) => {
+    asked.push(path)
+    throw new Error('Ninguém.')
+  }
+  const gate = await openGate({ isLocal: false, post }, async () => ({}), () => {})
   const ask = async (address: string) => {
-    const line = connect(Number(new URL(bridge.address).port), '127.0.0.1')
+    const line = connect(Number(new URL(gate.address).port), '127.0.0.1')
     line.write(
-      `POST ${address} HTTP/1.1\r\nHost: a\r\nConnection: close\r\nAuthorization: Bearer ${bridge.key}\r\nContent-Length: 0\r\n\r\n`,
+      `POST ${address} HTTP/1.1\r\nHost: a\r\nConnection: close\r\nAuthorization: Bearer ${gate.env.VELMORA_KEY}\r\nContent-Length: 0\r\n\r\n`,
     )
     return (await text(line)).split(' ')[1]
   }
   // Behind "https://velmora.co", the first one would make "velmora.com" of it.
   expect([await ask('m://x/'), await ask('/v1/chat/completions')]).toEqual(['404', '502'])
   expect(asked).toEqual(['/v1/chat/completions'])
-  bridge.close()
+  gate.close()
 })

@@ -1,5 +1,5 @@
 import type { CodeStartConfig } from '../../../common/coding'
-import type { ToolServers } from '../servers'
+import type { ToolServers } from '../../../common/mcp/summary'
 import { modelsOf, standardModel } from '../start'
 import type { Gate } from './gate'
 
@@ -16,19 +16,14 @@ const plain = (name: string) => name.replaceAll('{', '_')
  * Everything that the program has to know, for its environment: nothing is written into the person's own settings. A
  * repository's settings don't count, since they can name programs that would run as soon as its folder is opened.
  */
-export const environmentFor = (
-  config: CodeStartConfig,
-  { address, key }: { address: string; key: string },
-  password: string,
-  gate: Gate,
-  servers: ToolServers,
-) => {
+export const environmentFor = (config: CodeStartConfig, password: string, gate: Gate, servers: ToolServers) => {
   const models = Object.entries(modelsOf(config)).map(([id, name]) => [
     plain(id),
     { name: plain(name), tool_call: true },
   ])
+  const { localUrl } = config
   const { mcp, env } = servers.paraOpencode()
-  const secrets = { ...env, ...gate.env, VELMORA_KEY: key, OPENCODE_SERVER_PASSWORD: password }
+  const secrets = { ...env, ...gate.env, OPENCODE_SERVER_PASSWORD: password }
   // Each server would find the keys of all others among its variables.
   const none = Object.fromEntries(Object.keys(secrets).map(name => [name, '']))
   const tools = Object.entries(mcp).map(([name, server]) => [
@@ -45,7 +40,9 @@ export const environmentFor = (
       [PROVIDER]: {
         npm: '@ai-sdk/openai-compatible',
         name: plain(config.provedor?.label || 'Velmora'),
-        options: { baseURL: `${address}/v1`, apiKey: '{env:VELMORA_KEY}' },
+        options: localUrl
+          ? { baseURL: `${localUrl.replace(/\/+$/, '')}/v1`, apiKey: 'local' }
+          : { baseURL: `${gate.address}/v1`, apiKey: '{env:VELMORA_KEY}' },
         models: Object.fromEntries(models),
       },
     },

@@ -1,10 +1,13 @@
 import type { EngineError, EngineEvent } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
+import { parsed } from '../../../common/json'
 import { newWords } from '../../../common/thoughts'
 import { BROKEN, GONE, WITHDRAWN, whyStopped } from '../failure'
 import { newId } from '../id'
+import { turnOf } from '../session'
+import { newSpeech } from '../speech'
 import { partsOf } from './patch'
-import { type OpenPart, type OutsideSession, turnOf } from './session'
+import type { OpenPart, OutsideSession } from './session'
 
 interface Part {
   id: string
@@ -47,14 +50,10 @@ const fail = (session: OutsideSession, error: EngineError, tell: Tell) => {
   tell({ type: 'session.error', data: { ...turnOf(session), error: session.failure } })
 }
 
-const errorIn = (said = ''): Partial<EngineError> => {
-  try {
-    const { error, ...own } = JSON.parse(said)
-    return error ?? own
-  } catch {
-    // Most failures are told in plain words.
-    return {}
-  }
+/** Most failures are told in plain words, and some as JSON. */
+const errorIn = (said?: string): Partial<EngineError> => {
+  const { error, ...own } = parsed<{ error?: EngineError }>(said) ?? {}
+  return error ?? own
 }
 
 /** What the program says of a call that failed, for people: its own words are for models, and in their language. */
@@ -74,29 +73,6 @@ const saidIn = ({ kind, words }: OpenPart) => {
   return kind === 'text' ? { thoughts, text } : { thoughts: thoughts + text, text: '' }
 }
 
-/** How the thoughts of a part are known, and its text. */
-const namesIn = (session: OutsideSession, id: string) => {
-  const named = { ...turnOf(session), assistantMessageID: session.parts.get(id)!.messageID }
-  return { thought: { ...named, reasoningID: `${id} r` }, speech: { ...named, textID: id } }
-}
-
-/** What is new in a part since `before`. */
-const newIn = (session: OutsideSession, id: string, before = { thoughts: '', text: '' }) => {
-  const { thoughts, text } = saidIn(session.parts.get(id)!)
-  const { thought, speech } = namesIn(session, id)
-  const events: EngineEvent[] = []
-  // What passed for the answer was thoughts.
-  const isTaken = !!before.text && thoughts.length > before.thoughts.length
-  if (isTaken) events.push({ type: 'session.next.text.ended', data: { ...speech, text: '' } })
-  const more = thoughts.slice(before.thoughts.length)
-  if (more) events.push({ type: 'session.next.reasoning.delta', data: { ...thought, delta: more } })
-  const said = isTaken ? text : text.slice(before.text.length)
-  if (said && thoughts && said === text)
-    events.push({ type: 'session.next.reasoning.ended', data: { ...thought, text: thoughts } })
-  if (said) events.push({ type: 'session.next.text.delta', data: { ...speech, delta: said } })
-  return events
-}
-
 /** Why the model stopped before it was done; null for one that has said all, goes on or failed. */
 const whyEnded = ({ end, spoke }: OutsideSession): EngineError | null => {
   if (!end?.reason || ['tool-calls', 'error'].includes(end.reason)) return null
@@ -104,30 +80,29 @@ const whyEnded = ({ end, spoke }: OutsideSession): EngineError | null => {
   return words && { message: words.text, words }
 }
 
-const endPart = (session: OutsideSession, id: string, tell: Tell, whole?: string) => {
+/** `whole` is all that it says, also what got lost on the way. */
+const endPart = (session: OutsideSession, id: string, whole?: string) => {
   const part = session.parts.get(id)
   if (!part) return
-  const before = saidIn(part)
+  const { speech, messageID } = part
   if (whole) {
     part.words = newWords()
     part.words.add(whole)
   }
   part.words.end()
-  const { thoughts, text } = saidIn(part)
-  const { thought, speech } = namesIn(session, id)
   session.parts.delete(id)
-  if (text.trim()) session.spoke = part.messageID
-  if (thoughts) tell({ type: 'session.next.reasoning.ended', data: { ...thought, text: thoughts } })
-  if (text || before.text) tell({ type: 'session.next.text.ended', data: { ...speech, text } })
+  const said = saidIn(part)
+  if (said.text.trim()) session.spoke = messageID
+  speech.take(said)
+  speech.end()
 }
 
-const takeText = (session: OutsideSession, part: Part, tell: Tell) => {
-  const kind = part.type as 'text' | 'reasoning'
-  if (!session.parts.has(part.id)) {
-    session.parts.set(part.id, { kind, messageID: part.messageID, words: newWords() })
-    if (kind === 'reasoning') tell({ type: 'session.next.reasoning.started', data: turnOf(session) })
+const takeText = (session: OutsideSession, { id, type, messageID, time, text }: Part, tell: Tell) => {
+  if (!session.parts.has(id)) {
+    const speech = newSpeech(turnOf(session), id, tell)
+    session.parts.set(id, { kind: type as OpenPart['kind'], messageID, words: newWords(), speech })
   }
-  if (part.time?.end) endPart(session, part.id, tell, part.text)
+  if (time?.end) endPart(session, id, text)
 }
 
 type Input = Record<string, unknown>
@@ -179,9 +154,6 @@ export const takeTool = (session: OutsideSession, key: string, { tool = '', stat
   }
 }
 
-/** What the model is saying, with all of each part so far. */
-export const sayingOf = (session: OutsideSession) => [...session.parts.keys()].flatMap(id => newIn(session, id))
-
 /** Tells in the words of both engines what the outside program says of a session's answer. */
 export const translate = (session: OutsideSession, type: string, said: Said, tell: Tell) => {
   const { info, part, partID = '', delta, error, status } = said
@@ -200,10 +172,8 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
     else if (['text', 'reasoning'].includes(part.type) && !part.synthetic) takeText(session, part, tell)
   } else if (type === 'message.part.delta' && delta) {
     const open = session.parts.get(partID)
-    if (!open) return
-    const before = saidIn(open)
-    open.words.add(delta)
-    newIn(session, partID, before).forEach(tell)
+    open?.words.add(delta)
+    open?.speech.take(saidIn(open))
   } else if (type === 'session.status' && status?.type === 'retry') {
     const error = { message: status.message ?? '' }
     tell({ type: 'session.next.retried', data: { ...turnOf(session), error } })
@@ -217,7 +187,7 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
 export const endTurn = (session: OutsideSession, tell: Tell) => {
   const turn = turnOf(session)
   if (session.overflow && !session.failure) fail(session, session.overflow, tell)
-  for (const id of [...session.parts.keys()]) endPart(session, id, tell)
+  for (const id of [...session.parts.keys()]) endPart(session, id)
   const why = whyEnded(session)
   if (why && !session.failure) fail(session, why, tell)
   const error = session.failure ?? INTERRUPTED

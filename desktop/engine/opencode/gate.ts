@@ -1,12 +1,15 @@
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { pathToFileURL } from 'node:url'
 import { realPath } from '../../folders'
+import { serveHere } from '../../serve'
+import type { Models } from '../models'
 import { guideIn } from '../project'
+import { passOn, refuse } from './bridge'
 import type { Call } from './steps'
 
 /** A call as the program's plugin brings it. */
@@ -56,9 +59,9 @@ const PULSE = 20_000
  * said so. The program's own rules know neither links nor redirections, and hold for a whole turn.
  */
 const plugin = async ({ directory }: { directory: string }) => {
-  const { VELMORA_GATE = '', VELMORA_GATE_KEY } = process.env
+  const { VELMORA_GATE = '', VELMORA_KEY } = process.env
   const ask = async (question: object) => {
-    const headers = { Authorization: `Bearer ${VELMORA_GATE_KEY}` }
+    const headers = { Authorization: `Bearer ${VELMORA_KEY}` }
     // Its kind of fetch gives up after a while, unless it is told not to.
     const request = { method: 'POST', headers, body: JSON.stringify(question), timeout: false }
     return (await fetch(VELMORA_GATE, request)).json()
@@ -108,12 +111,16 @@ const plugin = async ({ directory }: { directory: string }) => {
   }
 }
 
-/** The door at which the program's plugin asks. Whatever goes wrong there refuses the call. */
+/**
+ * The door at which the program asks its models, and its plugin us: whatever goes wrong then refuses the call. Any program of this
+ * machine can find it, so that it takes a secret of one start.
+ */
 export const openGate = async (
+  models: Models,
   judge: (call: Brought) => Promise<Verdict>,
   hasShown: (sessionID: string, shown: Shown) => void,
 ) => {
-  const key = randomBytes(24).toString('base64url')
+  const key = `vlk_${randomBytes(24).toString('base64url')}`
   const guarded = new Set<string | null>()
   /** Pages that wait to be taken, by their places here. */
   const pages = new Map<string, IncomingMessage>()
@@ -125,9 +132,11 @@ export const openGate = async (
       response.writeHead(page.statusCode!, { 'Content-Type': page.headers['content-type'] ?? 'text/plain' })
       return page.once('error', () => response.destroy()).pipe(response)
     }
-    if (request.headers.authorization !== `Bearer ${key}`) return response.writeHead(401).end()
-    let body = ''
-    for await (const piece of request.setEncoding('utf8')) body += piece
+    if (request.headers.authorization !== `Bearer ${key}`) return refuse(response, 401, 'credencial de sessao invalida')
+    const body = await text(request)
+    if (request.url!.startsWith('/v1/')) return passOn(models, request, body, response)
+    // Anything else could make another host of the service's address before it.
+    if (request.url !== '/') return refuse(response, 404, 'endereco desconhecido')
     const asked: Brought | { directory: string; guides: string[]; sessionID: string; display?: Shown } =
       JSON.parse(body)
     if ('guides' in asked) {
@@ -140,15 +149,16 @@ export const openGate = async (
     clearInterval(pulse)
     response.end(JSON.stringify(verdict))
   }
-  const server = createServer((request, response) => void answer(request, response).catch(() => response.destroy()))
-  await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done))
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { address, close } = await serveHere(
+    (request, response) => void answer(request, response).catch(() => response.destroy()),
+  )
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   const file = join(folder, 'gate.mjs')
   writeFileSync(file, `export const velmora = ${plugin}`)
   return {
     plugin: pathToFileURL(file).href,
-    env: { VELMORA_GATE: address, VELMORA_GATE_KEY: key },
+    address,
+    env: { VELMORA_GATE: address, VELMORA_KEY: key },
     /** Whether the program asks before it does anything in a folder. */
     guards: (folder: string) => guarded.has(realPath(folder)),
     /** Where the program finds a page that we have opened for it. */
@@ -159,8 +169,7 @@ export const openGate = async (
       return address + place
     },
     close() {
-      server.close()
-      server.closeAllConnections()
+      close()
       for (const page of pages.values()) page.destroy()
       rmSync(folder, { recursive: true, force: true })
     },

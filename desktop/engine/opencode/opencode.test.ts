@@ -18,10 +18,10 @@ import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CodeEngine, EngineEvent, EngineMessage } from '../../../common/coding'
 import { ENGINE_ENDED } from '../../../common/desktop'
+import type { ToolServers } from '../../../common/mcp/summary'
 import { atTheEnd } from '../../../journeys/kit'
 import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scripted-api'
 import { forOpencode } from '../../mcp/opencode'
-import type { ToolServers } from '../servers'
 import { findOpencode, newOpencode } from '.'
 
 // There are no public pages here.

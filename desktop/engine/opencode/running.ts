@@ -2,26 +2,27 @@ import { randomBytes } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { AccessMode, CodeStartConfig, EngineError, EngineEvent } from '../../../common/coding'
+import type { AccessMode, EngineError } from '../../../common/coding'
 import { ENGINE_ENDED } from '../../../common/desktop'
+import type { ToolServers } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
 import { endMarked } from '../../process'
-import { askAgain, isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
+import { isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
+import type { Config, Listeners } from '../engine'
 import { BROKEN, failure, ONLY_READING, reasonOf, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import type { Models } from '../models'
-import type { ToolServers } from '../servers'
+import { turnOf } from '../session'
 import { hasRead, type Known, writeAll } from '../writing'
 import { type Question, questionOf } from './asking'
-import { openBridge } from './bridge'
 import { environmentFor } from './config'
 import { callKey, endTurn, INTERRUPTED, takeTool, tellCalled, translate } from './events'
 import { type Brought, doneArgs, openGate, type Shown, type Verdict } from './gate'
 import { ownFolder } from './log'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
-import { type OutsideSession, turnOf } from './session'
+import type { OutsideSession } from './session'
 import { type Call, CHANGING, leavingNothing, noFileOf, planOf, stepsOf, wayOut } from './steps'
 import { openWeb } from './web'
 
@@ -34,16 +35,9 @@ interface Permission {
   metadata?: { input?: unknown }
 }
 
-interface Listeners {
-  tell: (event: EngineEvent) => void
-  complain: (text: string) => void
-  /** The program ended without having been asked to. */
-  died: (code: number | null) => void
-}
-
 /** Starts the outside program, and keeps its sessions in step with what it says. */
 export const runOpencode = async (
-  config: CodeStartConfig & { cwd: string },
+  config: Config,
   models: Models,
   servers: ToolServers,
   { tell, complain, died }: Listeners,
@@ -145,15 +139,13 @@ export const runOpencode = async (
   }
 
   const web = openWeb()
-  const gate = await openGate(judge, hasShown)
-  const bridge = models.isLocal ? null : await openBridge(models)
+  const gate = await openGate(models, judge, hasShown)
   const closeDoors = () => {
-    for (const door of [web, gate, bridge]) door?.close()
+    for (const door of [web, gate]) door.close()
   }
-  const way = bridge ?? { address: config.localUrl!.replace(/\/+$/, ''), key: 'local' }
   const password = randomBytes(24).toString('base64url')
   const over = new AbortController()
-  const env = environmentFor(config, way, password, gate, servers)
+  const env = environmentFor(config, password, gate, servers)
   const { program, port } = await startServer(config.cwd, env).catch(error => {
     closeDoors()
     throw error
@@ -277,18 +269,18 @@ export const runOpencode = async (
   }
 
   return {
+    config,
     port,
     client,
     sessions,
     stop,
     guards: gate.guards,
     settings,
-    setAccess(mode: AccessMode) {
-      settings.acesso = mode
-      if (mode !== 'readonly') return
+    /** Ends whatever changes something, for an agent that may only look by now. */
+    narrow() {
+      if (settings.acesso !== 'readonly') return
       for (const session of sessions.values()) {
         withdraw(session, action => !CHANGING.includes(action), tell)
-        askAgain(session, tell)
         // No command ends alone.
         if (!session.commands.size) continue
         tell({ type: 'session.error', data: { ...turnOf(session), error: WITHDRAWN } })

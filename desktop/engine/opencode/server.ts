@@ -1,6 +1,7 @@
 import { Agent, type IncomingMessage, request } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
+import { parsed } from '../../../common/json'
 import { dataOf, linesIn } from '../../../common/lines'
 import type { Said } from './events'
 
@@ -11,13 +12,9 @@ export interface Heard {
   properties?: Said & Record<string, unknown>
 }
 
-const wordsIn = (said: string): string => {
-  try {
-    const { data, message } = JSON.parse(said)
-    return data?.message ?? message
-  } catch {
-    return said.slice(0, 300)
-  }
+const wordsIn = (said: string) => {
+  const error = parsed<{ data?: { message?: string }; message?: string }>(said)
+  return error ? (error.data?.message ?? error.message) : said.slice(0, 300)
 }
 
 /** Calls its server, whose password nobody else has. */

@@ -1,18 +1,18 @@
-import type { EngineError, OfTurn } from '../../../common/coding'
+import type { EngineError } from '../../../common/coding'
 import type { newWords } from '../../../common/thoughts'
-import type { Asker } from '../asking'
+import { blankSession, type Session } from '../session'
+import type { Speech } from '../speech'
 
 /** A part of an answer that is being written. */
 export interface OpenPart {
   kind: 'text' | 'reasoning'
   messageID: string
   words: ReturnType<typeof newWords>
+  speech: Speech
 }
 
 /** What the engine knows of a session of the outside program. */
-export interface OutsideSession extends Asker {
-  dir: string
-  modelo: string
+export interface OutsideSession extends Session {
   /** `sent` until the program takes the prompt up: what it still says before that is of the turn before. */
   state: 'idle' | 'sent' | 'busy'
   /** Aborted when the latest turn has ended: nobody is asked any more then. */
@@ -39,13 +39,7 @@ export interface OutsideSession extends Asker {
 }
 
 export const newSession = (id: string, dir: string, modelo: string): OutsideSession => ({
-  id,
-  dir,
-  modelo,
-  turno: 0,
-  allowed: new Map(),
-  own: new Set(),
-  waiting: new Map(),
+  ...blankSession(id, dir, modelo),
   state: 'idle',
   turn: new AbortController(),
   failure: null,
@@ -60,5 +54,3 @@ export const newSession = (id: string, dir: string, modelo: string): OutsideSess
   commands: new Set(),
   refused: new Map(),
 })
-
-export const turnOf = ({ id, turno }: OutsideSession): OfTurn => ({ sessionID: id, turno })

@@ -1,4 +1,4 @@
-import type { ToolServers } from '../../servers'
+import type { ToolServers } from '../../../../common/mcp/summary'
 import type { HarnessSettings } from '../settings'
 import { runCommand } from './command'
 import { editFile, listDir, readFile, writeFile } from './files'

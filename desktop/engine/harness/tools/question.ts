@@ -1,11 +1,8 @@
 import { beginning } from '../../../../common/text'
 import { LEFT_TO_IT, waitForPerson } from '../../asking'
 import { newId } from '../../id'
-import { turnOf } from '../session'
+import { turnOf } from '../../session'
 import { nativeTool, text } from './tool'
-
-/** The person leaves the decision to the agent. */
-export const REFUSED = Symbol('refused')
 
 export const askUser = nativeTool<{ question: string; options?: unknown }>({
   name: 'ask_user',
@@ -34,7 +31,7 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
       custom: true,
     }
     const event = { id: newId('quest'), ...turnOf(job.session), questions: [asked] }
-    const answer = await waitForPerson(job, { type: 'question.v2.asked', data: event })
-    return answer === REFUSED ? LEFT_TO_IT : `Resposta da pessoa: ${answer}`
+    const answers = await waitForPerson(job, { type: 'question.v2.asked', data: event })
+    return answers ? `Resposta da pessoa: ${(answers as string[][]).flat().join(', ')}` : LEFT_TO_IT
   },
 })

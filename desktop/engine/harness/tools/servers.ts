@@ -1,7 +1,7 @@
 import { heardOf } from '../../../../common/mcp/heard'
+import type { ToolServers } from '../../../../common/mcp/summary'
 import { patternOf } from '../../../../common/mcp/summary'
 import { serverCard } from '../../cards'
-import type { ToolServers } from '../../servers'
 import type { Tool } from './tool'
 
 const cleaned = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 40) || 'srv'

@@ -1,7 +1,7 @@
 import type { EngineEvent } from '../../../../common/coding'
 import type { Asking } from '../../asking'
 import type { Models } from '../../models'
-import type { Session } from '../session'
+import type { HarnessSession } from '../session'
 import type { HarnessSettings, Plugin } from '../settings'
 
 interface Schema {
@@ -12,7 +12,7 @@ interface Schema {
 
 /** What a tool gets from the engine, for one call. */
 export interface Job {
-  session: Session
+  session: HarnessSession
   settings: HarnessSettings
   models: Models
   tell: (event: EngineEvent) => void

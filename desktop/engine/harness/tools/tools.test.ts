@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { NO_SERVERS } from '../../servers'
+import { NO_SERVERS } from '../../fixture'
 import { newSession } from '../session'
 import { newSettings } from '../settings'
 import { toolsFor } from '.'

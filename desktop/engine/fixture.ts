@@ -1,8 +1,6 @@
 import type { ToolServers } from '../../common/mcp/summary'
 
-export type { ToolServers }
-
-/** For an engine without any tool servers. */
+/** For tests: the tool servers of somebody who has none. */
 export const NO_SERVERS: ToolServers = {
   resumo: () => [],
   chamarTool: async servidor => {

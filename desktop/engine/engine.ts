@@ -1,0 +1,195 @@
+import type { AccessMode, CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } from '../../common/coding'
+import { accessFrom, askAgain } from './asking'
+import { type Models, newModels } from './models'
+import { type Answers, newRouter } from './routes'
+import { hear, messageOf, type Session } from './session'
+import { checkFolder, standardModel } from './start'
+
+export type Config = CodeStartConfig & EngineHost & { cwd: string }
+
+/** What every engine at work has. */
+export interface Started<One extends Session> {
+  config: Config
+  sessions: Map<string, One>
+  settings: { acesso: AccessMode }
+  /** The session that was made or spoken to last. */
+  latest?: One
+  port?: number
+  /** Resolved when everything that it started has ended. */
+  stop(): Promise<unknown>
+}
+
+/** Who hears of an engine: the page, and the shell when it ended without having been asked to. */
+export interface Listeners {
+  tell: (event: EngineEvent) => void
+  complain: (text: string) => void
+  died: (code: number | null) => void
+}
+
+/** What an engine does in a way of its own. */
+interface Ways<One extends Session, Now extends Started<One>> {
+  motor: EngineId
+  start(config: Config, models: Models, listeners: Listeners): Now | Promise<Now>
+  begin(dir: string, modelo: string, now: Now): One | Promise<One>
+  isRunning(session: One): boolean
+  /** Begins the turn whose number the session has. */
+  prompt(session: One, text: string, now: Now): unknown
+  interrupt(session: One, now: Now): unknown
+  /** What the model is saying, with all of each part so far. */
+  saying(session: One): EngineEvent[]
+  /** Ends whatever the agent may no longer do, since it has another access. */
+  narrow(now: Now): void
+  /** What else it answers. */
+  routes?: (now: () => Now) => Answers
+}
+
+/** An engine, as far as all of them are alike. */
+export const newEngine = <One extends Session, Now extends Started<One>>(ways: Ways<One, Now>): CodeEngine => {
+  /** Null while it doesn't work. */
+  let started: Now | null = null
+  let starting: Promise<Now> | null = null
+  let ending: Promise<unknown> = Promise.resolve()
+  let listen: Listeners['tell'] = () => {}
+  let complain: Listeners['complain'] = () => {}
+  let died: Listeners['died'] = () => {}
+
+  const start = async (asked: CodeStartConfig & EngineHost) => {
+    // Two of them would share what they keep, and the second one give up.
+    await ending
+    const tell: Listeners['tell'] = event => {
+      const session = started?.sessions.get(event.data.sessionID ?? '')
+      if (session) hear(session, event)
+      listen(event)
+    }
+    const models = await newModels(asked, tell)
+    return ways.start({ ...asked, cwd: checkFolder(asked.cwd, asked) }, models, {
+      tell,
+      complain: text => complain(text),
+      died(code) {
+        started = null
+        died(code)
+      },
+    })
+  }
+  const now = () => {
+    if (!started) throw new Error('O módulo de código não está ativo.')
+    return started
+  }
+  const sessionOf = (id: string) => {
+    const session = now().sessions.get(id)
+    if (!session) throw new Error('Sessão não encontrada.')
+    now().latest = session
+    return session
+  }
+  const done = { ok: true as const }
+  const answerTo = (id: string, request: string, answer: unknown) => {
+    sessionOf(id).waiting.get(request)?.answer(answer)
+    return done
+  }
+
+  const route = newRouter({
+    async 'POST /api/session'({ body: { model, location } }) {
+      const { config, sessions } = now()
+      const dir = checkFolder(location?.directory ?? config.cwd, config)
+      const session = await ways.begin(dir, model?.id || standardModel(config), now())
+      sessions.set(session.id, session)
+      now().latest = session
+      return { id: session.id, info: { id: session.id } }
+    },
+    async 'POST /api/session/{id}/prompt'({ id, body }) {
+      const session = sessionOf(id)
+      const text = `${body.prompt?.text ?? ''}`
+      if (ways.isRunning(session)) throw new Error('O agente ainda está trabalhando.')
+      if (!text.trim()) throw new Error('Prompt vazio.')
+      checkFolder(session.dir, now().config)
+      const turno = ++session.turno
+      session.said.set(`${turno}`, messageOf('user', text))
+      await ways.prompt(session, text, now())
+      return { ...done, turno }
+    },
+    async 'POST /api/session/{id}/interrupt'({ id }) {
+      await ways.interrupt(sessionOf(id), now())
+      return done
+    },
+    'POST /api/session/{id}/model'({ id, body }) {
+      const session = sessionOf(id)
+      session.modelo = body.model?.id || session.modelo
+      return done
+    },
+    'GET /api/session/{id}/message'({ id }) {
+      const session = sessionOf(id)
+      const said = [...session.said.values()]
+      return ways.isRunning(session) ? said.map(({ type, content }) => ({ type, content })) : said
+    },
+    'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
+    'POST /api/session/{id}/permission/forget'({ id }) {
+      askAgain(sessionOf(id), listen)
+      return done
+    },
+    'POST /api/session/{id}/question/{request}/reply': ({ id, request, body }) =>
+      answerTo(id, request, body.answers ?? []),
+    'POST /api/session/{id}/question/{request}/reject': ({ id, request }) => answerTo(id, request, null),
+    'POST /api/access'({ body }) {
+      const { sessions, settings } = now()
+      settings.acesso = accessFrom(body.mode)
+      ways.narrow(now())
+      if (settings.acesso === 'readonly') for (const session of sessions.values()) askAgain(session, listen)
+      return { ...done, acesso: settings.acesso }
+    },
+    ...ways.routes?.(now),
+  })
+
+  return {
+    async start(config) {
+      starting ??= started ? Promise.resolve(started) : start(config)
+      try {
+        started = await starting
+        return { port: started.port ?? null }
+      } finally {
+        starting = null
+      }
+    },
+    async stop() {
+      // Somebody may change their mind while it begins.
+      await starting?.catch(() => {})
+      if (started) ending = started.stop()
+      started = null
+      await ending
+    },
+    async request(metodo, rota, corpo) {
+      now()
+      const answer = route(metodo, rota, corpo)
+      if (!answer) throw new Error(`rota não suportada pelo motor ${ways.motor}: ${metodo ?? 'GET'} ${rota}`)
+      return answer
+    },
+    async subscribeEvents(onEvent, onError) {
+      now()
+      listen = onEvent
+      complain = onError
+      return () => {
+        listen = () => {}
+        complain = () => {}
+      }
+    },
+    status: () => ({
+      ativo: !!started,
+      port: started?.port ?? null,
+      cwd: started?.config.cwd ?? null,
+      local: !!started?.config.localUrl,
+      motor: ways.motor,
+      sessions: [...(started?.sessions.values() ?? [])].map(session => ({
+        id: session.id,
+        dir: session.dir,
+        modelo: session.modelo,
+        turno: session.turno,
+        running: ways.isRunning(session),
+        saying: ways.saying(session),
+        waiting: [...session.waiting.values()].map(({ event }) => event),
+        always: [...session.allowed.values()],
+      })),
+    }),
+    onMorte(callback) {
+      died = callback
+    },
+  }
+}
