@@ -9,7 +9,11 @@ test('the device token goes to the service alone, whatever address a program ask
     asked.push(path)
     throw new Error('Ninguém.')
   }
-  const gate = await openGate({ isLocal: false, post }, async () => ({}), () => {})
+  const gate = await openGate(
+    { isLocal: false, post },
+    async () => ({}),
+    () => {},
+  )
   const ask = async (address: string) => {
     const line = connect(Number(new URL(gate.address).port), '127.0.0.1')
     line.write(
