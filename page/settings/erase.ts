@@ -76,8 +76,6 @@ export const confirmClearLocalCache = async () => {
   )
   if (!(await sure(question, t('Limpar cache local')))) return
   await during('cache', t('Erro ao limpar o cache: '), async () => {
-    // What only this device has goes up first.
-    await sync.confirmInCloud()
     await sync.pullAgain()
     return t('Cache local limpo. As threads foram rebaixadas da nuvem.')
   })

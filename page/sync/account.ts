@@ -11,46 +11,8 @@ import { followFolders, mergeFolders } from './folders'
 import { bringAll, bringMissing, followThreads } from './following'
 import { threadsByName } from './incoming'
 import { isFollowed, startPresence, tellFollowed } from './presence'
-import { type Arrival, arrivalOf, isAllSaid, send, sendAtOnce } from './sending'
+import { arrivalOf, isAllSaid, send, sendAtOnce } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
-
-declare module '../kernel/services' {
-  interface Services {
-    /** The same threads on every device. */
-    sync?: {
-      /** Resolves when the first pull is merged; never fails. */
-      syncInit(): Promise<void>
-      syncStop(): void
-      threadChanged(thread: Thread): void
-      foldersChanged(): void
-      /**
-       * Removes a thread from the cloud and tells the other devices, which drop it: it was deleted here, or is this device's
-       * alone from now on. Remembered until it is confirmed.
-       */
-      removeThreadFromSync(thread: Thread): Promise<void>
-      /**
-       * Whether a thread that was taken away is gone on every device, only in the cloud yet, or back from there; "open" until
-       * that is known.
-       */
-      fateOf(syncId: string): 'gone' | 'deleted' | 'back' | 'open'
-      removeFolderFromSync(id: string): Promise<void>
-      /** Whether the account's cloud copy can be reached now. */
-      threadSyncAvailable(): boolean
-      /** Whether threads are on their way from the cloud: what isn't here may still come. */
-      isArriving(): boolean
-      arrivalOf(thread: Thread): Arrival
-      /** Sends what waits. Rejects when the cloud doesn't answer in time. */
-      confirmInCloud(): Promise<void>
-      /** Reads the cloud copy whole again and merges it. Unlike `syncInit` it rejects when that fails. */
-      pullAgain(): Promise<void>
-      /**
-       * Removes every thread and folder of the cloud copy and leaves the marker on which each device drops its Synced
-       * threads and folders, never its Vault threads, at its next sync. Rejects unless the cloud confirmed it.
-       */
-      wipeCloud(): Promise<void>
-    }
-  }
-}
 
 let session: Session | null = null
 /** Its first pull, which may take a while on a slow connection. */
@@ -102,13 +64,14 @@ const begin = async (session: Session) => {
 const syncStop = () => {
   clearTimeout(sending)
   clearTimeout(starting)
-  if (session?.begun && isAllSaid(session)) tellFollowed(session, null)
-  if (session) endSession(session)
+  if (!session) return
+  if (session.begun && isAllSaid(session)) tellFollowed(session, null)
+  endSession(session)
   session = null
 }
 
-/** Starts the sync of the signed-in account, once. Resolves when what is newest has been merged, or nobody answers. */
-const syncInit = async () => {
+/** Starts the sync of the signed-in account, once. Resolves when what is newest has been merged, or nobody answers; never fails. */
+const syncInit = async (): Promise<void> => {
   const hosted = state.currentUser && (await initFirebase())
   const uid = state.currentUser?.userId
   if (!hosted || typeof uid !== 'string') {
@@ -156,18 +119,24 @@ const reachable = async () => {
   return mine
 }
 
-services.sync = {
+const sync = {
   syncInit,
   syncStop,
+  /** Whether the account's cloud copy can be reached now. */
   threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
+  /** Whether threads are on their way from the cloud: what isn't here may still come. */
   isArriving: () => !!session?.online && (!session.begun || !!session.fetching),
-  arrivalOf: thread => arrivalOf(session, thread),
-  threadChanged(thread) {
+  arrivalOf: (thread: Thread) => arrivalOf(session, thread),
+  threadChanged(thread: Thread) {
     session?.changed.add(thread)
     sendSoon()
   },
   foldersChanged: sendSoon,
-  async removeThreadFromSync(thread) {
+  /**
+   * Removes a thread from the cloud and tells the other devices, which drop it: it was deleted here, or is this device's
+   * alone from now on. Remembered until it is confirmed.
+   */
+  async removeThreadFromSync(thread: Thread) {
     const { syncId: id, updatedTs } = thread
     session?.changed.delete(thread)
     // One that was never used is taken up by nobody, and another device may hold a draft for it.
@@ -175,21 +144,35 @@ services.sync = {
     const isPrivate = getThreadKind(thread) === 'cofre'
     await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), isPrivate, ...knownOf(thread) })
   },
-  fateOf(syncId) {
+  /**
+   * Whether a thread that was taken away is gone on every device, only in the cloud yet, or back from there; "open" until
+   * that is known.
+   */
+  fateOf(syncId: string): 'gone' | 'deleted' | 'back' | 'open' {
     if (!session?.begun || !session.online || session.fetching || session.deleting.has(syncId)) return 'open'
     const version = session.versions.get(syncId) ?? 0
     if (version <= 0 || version === session.ignoredVersions.get(syncId)) return isFollowed(session) ? 'gone' : 'deleted'
     return threadsByName().has(syncId) ? 'back' : 'open'
   },
-  removeFolderFromSync(id) {
-    const seen = session?.folders.present.get(id)?.updatedTs ?? 0
-    return remove({ kind: 'folders', id, at: Math.max(now(), seen) })
-  },
-  confirmInCloud: async () => inTime(send(await reachable())),
+  removeFolderFromSync: (id: string) => remove({ kind: 'folders', id, at: now() }),
+  /** Sends what waits, then reads the cloud copy whole again and merges it. Rejects when the cloud doesn't answer in time. */
   async pullAgain() {
     const session = await reachable()
+    await inTime(send(session))
     await mergeFolders(session)
     await bringAll(session)
   },
+  /**
+   * Removes every thread and folder of the cloud copy and leaves the marker on which each device drops its Synced
+   * threads and folders, never its Vault threads, at its next sync. Rejects unless the cloud confirmed it.
+   */
   wipeCloud: async () => wipe(await reachable()),
 }
+
+declare module '../kernel/services' {
+  interface Services {
+    /** The same threads on every device. */
+    sync?: typeof sync
+  }
+}
+services.sync = sync

@@ -1,5 +1,6 @@
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
+import { state } from '../kernel/state'
 import { clearUp } from '../threads/remains'
 import type { Thread } from '../threads/thread'
 import { buryThreads } from './deletions'
@@ -22,13 +23,13 @@ const missing = ({ versions, ignoredVersions, deleting, writing }: Session) => {
 }
 
 /** Brings these threads as the cloud has them now. */
-const bring = async (session: Session, names: string[], again = false) => {
+const bring = async (session: Session, names: string[]) => {
   const { live, at, versions, ignoredVersions } = session
   const trees = await Promise.all(names.map(async name => (await live.get(at(`threads/${name}`))).val()))
   const found = names.map((name, place): [string, unknown] => [name, trees[place]]).filter(([, tree]) => tree)
   // What went without an end of its version is not looked for again.
   for (const [place, name] of names.entries()) if (!trees[place]) ignoredVersions.set(name, versions.get(name)!)
-  if (!(await takeThreads(session, found, again))) throw notStored()
+  if (!(await takeThreads(session, found))) throw notStored()
 }
 
 const bringPages = async (session: Session, pages = Number.POSITIVE_INFINITY) => {
@@ -93,11 +94,7 @@ export const followThreads = async (session: Session) => {
 }
 
 /** Brings all threads again, in case this device's copies were damaged. */
-export const bringAll = async (session: Session) => {
-  const { versions, writing } = session
-  const names = [...versions].flatMap(([name, version]) => (version > 0 ? [name] : []))
-  while (names.length && !session.ended) {
-    const some = names.splice(0, PAGE).filter(name => !writing.has(name))
-    await bring(session, some, true)
-  }
+export const bringAll = (session: Session) => {
+  for (const thread of state.threads) if (thread.sentTs && !isApart(thread)) thread.sentTs = 1
+  return bringPages(session)
 }

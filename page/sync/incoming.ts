@@ -44,15 +44,8 @@ export const threadsByName = () => {
   return new Map([...apart, ...others].map(thread => [thread.syncId, thread]))
 }
 
-/**
- * Merges what the cloud holds into the threads of this device. Answers whether that is stored. `again` also takes
- * versions that the device should have, in case its copy was damaged.
- */
-export const takeThreads = async (
-  session: Session,
-  found: [syncId: string, tree: unknown][],
-  again = false,
-): Promise<boolean> => {
+/** Merges what the cloud holds into the threads of this device. Answers whether that is stored. */
+export const takeThreads = async (session: Session, found: [syncId: string, tree: unknown][]): Promise<boolean> => {
   const records = new Map(found.map(([syncId, tree]) => [syncId, readThread(syncId, tree)]))
   const before = threadsByName()
   const births = new Set([...records].map(([syncId, record]) => !before.has(syncId) && record && firstNumber(record)))
@@ -83,7 +76,7 @@ export const takeThreads = async (
     const isNew = !known.has(record.syncId)
     // After the account was erased, a thread may come back under a lower version than it had.
     const isLatest = record.sentTs! > sentTs || session.versions.get(record.syncId!) === record.sentTs
-    const isNews = record.sentTs === sentTs ? again || unsent || isNew : isLatest
+    const isNews = record.sentTs === sentTs ? unsent || isNew : isLatest
     if (!isNews || session.ended || isApart(thread)) return false
     becomeThread(thread, { ...joinThreads(thread, record, changedHere(thread)), sentTs: record.sentTs })
     return true

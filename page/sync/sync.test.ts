@@ -83,7 +83,7 @@ test(`with ${MANY} threads a start with nothing new reads their versions, and an
 
   cloud.sockets.clear()
   const desk = await openWindow(browser, 'all')
-  await vi.waitFor(() => desk.sync.confirmInCloud())
+  await vi.waitFor(() => expect(desk.sync.isArriving()).toBe(false))
   const [socket] = cloud.sockets
   expect(socket.bytesWritten).toBeLessThan(MANY * 60)
   const before = socket.bytesRead

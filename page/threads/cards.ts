@@ -5,28 +5,32 @@ import { threadCode } from './code'
 import { ready } from './device'
 import { type LogEntry, type Thread, threadById, threadDateMs } from './thread'
 
-type Shown =
-  | (
-      | 'id'
-      | 'title'
-      | 'givenTitle'
-      | 'desc'
-      | 'tags'
-      | 'fav'
-      | 'pinned'
-      | 'archived'
-      | 'folder'
-      | 'kind'
-      | 'code'
-      | 'updatedAt'
-    )
-  | ('lastDownloaded' | 'branchOf' | 'privateBranch' | 'coopRoom' | 'coopMembers')
+/** What lists show of a thread as it stands there. */
+const SHOWN = [
+  'id',
+  'title',
+  'givenTitle',
+  'desc',
+  'tags',
+  'fav',
+  'pinned',
+  'archived',
+  'folder',
+  'kind',
+  'code',
+  'updatedAt',
+  'lastDownloaded',
+  'branchOf',
+  'privateBranch',
+  'coopRoom',
+  'coopMembers',
+] as const
 
 /**
  * What lists show of a thread that has yet to be read from this device. It holds no messages, so nothing that saves,
  * sends or searches threads can take it for one.
  */
-export interface Card extends Pick<Thread, Shown> {
+export interface Card extends Pick<Thread, (typeof SHOWN)[number]> {
   /** When somebody last wrote in it, in ms; null when nobody can tell. */
   date: number | null
   /** The number of its messages. */
@@ -35,32 +39,12 @@ export interface Card extends Pick<Thread, Shown> {
   log?: LogEntry
 }
 
-const cardOf = (thread: Thread): Card => {
-  const { id, title, desc, tags, fav, pinned, archived, folder, kind, code, updatedAt, lastDownloaded } = thread
-  const { givenTitle, branchOf, privateBranch, coopRoom, coopMembers, messages, logs } = thread
-  return {
-    id,
-    title,
-    givenTitle,
-    desc,
-    tags,
-    fav,
-    pinned,
-    archived,
-    folder,
-    kind,
-    code,
-    updatedAt,
-    lastDownloaded,
-    branchOf,
-    privateBranch,
-    coopRoom,
-    coopMembers,
-    date: threadDateMs(thread),
-    count: messages.length,
-    log: logs.at(-1),
-  }
-}
+const cardOf = (thread: Thread) => ({
+  ...Object.fromEntries(SHOWN.map(field => [field, thread[field]])),
+  date: threadDateMs(thread),
+  count: thread.messages.length,
+  log: thread.logs.at(-1),
+})
 
 /** A thread as lists know it. */
 export type Listed = Thread | Card
