@@ -127,18 +127,14 @@ const sync = {
   /** Whether threads are on their way from the cloud: what isn't here may still come. */
   isArriving: () => !!session?.online && (!session.begun || !!session.fetching),
   arrivalOf: (thread: Thread) => arrivalOf(session, thread),
-  threadChanged(thread: Thread) {
-    session?.changed.add(thread)
-    sendSoon()
-  },
-  foldersChanged: sendSoon,
+  /** Something was changed here, and goes up with what comes next. */
+  sendSoon,
   /**
    * Removes a thread from the cloud and tells the other devices, which drop it: it was deleted here, or is this device's
    * alone from now on. Remembered until it is confirmed.
    */
   async removeThreadFromSync(thread: Thread) {
     const { syncId: id, updatedTs } = thread
-    session?.changed.delete(thread)
     // One that was never used is taken up by nobody, and another device may hold a draft for it.
     if (!id || isVirginThread({ ...thread, id: 0 })) return
     const isPrivate = getThreadKind(thread) === 'cofre'

@@ -105,7 +105,7 @@ export const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
     thread.unsent = {}
     return true
   })
-  services.sync?.threadChanged(thread)
+  services.sync?.sendSoon()
 }
 
 /** Whether a thread that was deleted on another device was changed here since, or holds what nobody knew there. */
@@ -160,7 +160,7 @@ const obey = async (session: Session, wiped: number) => {
   if (session.ended || !(wiped > session.wiped)) return
   session.wiped = wiped
   clock.least = wiped + 1
-  services.sync?.foldersChanged()
+  services.sync?.sendSoon()
   // At the start it is not known yet what the cloud has.
   if (session.begun) await buryThreads(session)
   await storage.set(wipedKey(session), JSON.stringify({ wiped }))

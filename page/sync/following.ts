@@ -84,7 +84,7 @@ export const followThreads = async (session: Session) => {
     if (!session.begun) return
     void bringMissing(session)
     // The others hear that it is carried out here.
-    if (map === session.buried) services.sync?.foldersChanged()
+    if (map === session.buried) services.sync?.sendSoon()
   }
   await Promise.all([
     listen(session, session.at('deletedThreads'), keep(session.buried)),

@@ -82,7 +82,7 @@ export const takeThreads = async (session: Session, found: [syncId: string, tree
     return true
   })
   // What the cloud lacks goes up, whoever was to send it.
-  for (const thread of taken.keys()) if (thread.unsent) services.sync?.threadChanged(thread)
+  if ([...taken.keys()].some(({ unsent }) => unsent)) services.sync?.sendSoon()
   return isStored
 }
 
@@ -113,6 +113,6 @@ export const joinTwins = async () => {
     // On a full disk the second copy stays until the first holds its messages too.
     if (!isStored || !isJoined) continue
     threadGone(thread)
-    services.sync?.threadChanged(first)
+    services.sync?.sendSoon()
   }
 }

@@ -317,7 +317,7 @@ test('a thread that another window has in an earlier version is taken in as the 
   const [thread] = phone.state.threads
   thread.folder = 'other'
   await phone.storeThread(thread)
-  phone.sync.threadChanged(thread)
+  phone.sync.sendSoon()
   await settle([phone])
   await pause(100)
   late.goOnline(true)
@@ -496,7 +496,7 @@ test('what is sent while it is being saved takes back nothing that others change
   await pause(100)
   thread.desc = 'desk'
   void desk.saveThread(thread)
-  desk.sync.threadChanged(thread)
+  desk.sync.sendSoon()
   for (const follow of hidden) follow()
   await pause(200)
   browser.held = false

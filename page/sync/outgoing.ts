@@ -125,7 +125,7 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
     if (mine.updatedTs <= session.wiped) return
     if (present === version) throw error
     // Somebody was faster. What they wrote comes at the round's end, and the next one sends both joined.
-    services.sync?.threadChanged(thread)
+    services.sync?.sendSoon()
   } finally {
     writing.delete(syncId)
   }

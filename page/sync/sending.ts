@@ -3,7 +3,7 @@ import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { writtenElsewhere } from '../threads/elsewhere'
-import { isUnwritten, unheard } from '../threads/store'
+import { isBeingStored } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { carryOut, readDeletions } from './deletions'
 import { mergeFolders, sendFolders } from './folders'
@@ -16,10 +16,13 @@ import { type Session, tryLater } from './session'
 /** So many threads are on their way at once. */
 const TOGETHER = 6
 
-const told = new WeakSet<Thread | Session>()
+/** Threads that could not be sent, with the time of that state. One that is too big waits for its next change. */
+const failures = new WeakMap<Thread, { at: number; isTooBig: boolean }>()
 
-/** Threads that are too big for the cloud, with the time of that state: they wait for their next change. */
-const tooBig = new WeakMap<Thread, number>()
+const failureOf = (thread: Thread) => {
+  const failure = failures.get(thread)
+  return failure?.at === thread.updatedTs ? failure : undefined
+}
 
 /** Answers that are still being written are nothing to send: with them alone, a thread would go up again and again. */
 const growing = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
@@ -44,9 +47,8 @@ export type Arrival = 'arrived' | 'going' | 'waiting'
 
 export const arrivalOf = (session: Session | null, thread: Thread): Arrival => {
   if (!isUnsent(thread)) return 'arrived'
-  if (!session?.online || state.currentUser?.guest) return 'waiting'
-  const isNext = unheard.has(thread) || session.changed.has(thread)
-  return isNext || session.sending || !session.begun ? 'going' : 'waiting'
+  const mayGo = session?.online && !state.currentUser?.guest && isSyncable(thread) && !failureOf(thread)
+  return mayGo ? 'going' : 'waiting'
 }
 
 /** So often the steps of an answer go up before its end, in ms: each time the whole thread does. */
@@ -54,40 +56,38 @@ const STEPS_EVERY = 60_000
 
 const isDue = (thread: Thread) => now() > (thread.sentTs ?? 0) + STEPS_EVERY || isUnsent(thread, growingSteps)
 
-/** What the cloud has yet to hear, whoever was to tell it. What is being written to the device now comes after that. */
-const unsentThreads = ({ changed, writing }: Session) =>
+/** What the cloud has yet to hear, whoever was to tell it. */
+const unsentThreads = ({ writing }: Session) =>
   state.threads.filter(
-    thread =>
-      isUnsent(thread) &&
-      !writing.has(thread.syncId!) &&
-      (changed.has(thread) || !isUnwritten(thread)) &&
-      tooBig.get(thread) !== thread.updatedTs &&
-      isSyncable(thread),
+    thread => isUnsent(thread) && !writing.has(thread.syncId!) && !failureOf(thread)?.isTooBig && isSyncable(thread),
   )
+
+/** The messages that other windows were writing at the last look. */
+let written = new Set<string>()
+
+/** What is stored of an answer that another window is writing says that it broke off: that window sends the thread itself. */
+const isOwn = ({ messages }: Thread) => !messages.some(({ mid }) => written.has(mid))
 
 /** Whether the account has all that this device says and deleted. */
 export const isAllSaid = (session: Session) =>
   !session.ended && !session.deleting.size && !unsentThreads(session).length
 
-/** Says once of a thread that it stays behind. */
-const tellFailure = (thread: Thread, isTooBig: boolean) => {
-  if (told.has(thread)) return
-  told.add(thread)
+/** Says of a thread that it stays behind. */
+const tellFailure = ({ title }: Thread, isTooBig: boolean) => {
   const text = isTooBig
     ? 'A thread "{titulo}" é grande demais para a nuvem e fica só neste aparelho.'
     : 'A thread "{titulo}" ainda não foi para a nuvem. Ela está salva neste aparelho.'
-  coopToast(t(text, { titulo: thread.title }))
+  coopToast(t(text, { titulo: title }))
 }
 
 /** Says once that the account has no room for more. */
 const tellFull = (session: Session) => {
-  if (told.has(session)) return
-  told.add(session)
+  if (session.isFull) return
+  session.isFull = true
   coopToast(t('Sua conta está cheia, e o que é novo fica só neste aparelho. Exclua threads de que não precisa mais.'))
 }
 
 const sendAll = async (session: Session) => {
-  const { changed } = session
   let failed = false
   let isFull = false
   const attempt = async (work: Promise<unknown>, problem: string, thread?: Thread) => {
@@ -96,18 +96,19 @@ const sendAll = async (session: Session) => {
     } catch (error) {
       if (session.ended) return
       const { name, message, code } = error as Error & { code?: string }
-      const isTooBig = name === 'TooBig' || code === 'TOO_BIG'
-      if (thread && isTooBig) tooBig.set(thread, thread.updatedTs)
       // What was on its way when the connection broke goes when it is back.
       if (message === 'disconnect' || !session.online) return
       console.error(`[Velmora sync] ${problem}`, error)
+      const isTooBig = name === 'TooBig' || code === 'TOO_BIG'
+      const isKnown = !thread || failures.has(thread)
+      if (thread) failures.set(thread, { at: thread.updatedTs, isTooBig })
       // Trying again makes no room: the next change or deletion does that.
       if (code === 'QUOTA_EXCEEDED') {
         isFull = true
         return tellFull(session)
       }
       failed = true
-      if (thread) tellFailure(thread, isTooBig)
+      if (!isKnown) tellFailure(thread, isTooBig)
     }
   }
   // Another window may have closed before it came to its own.
@@ -124,13 +125,9 @@ const sendAll = async (session: Session) => {
   // Folders first: a device that receives a thread finds its folder.
   await attempt(sendFolders(session), 'falha ao subir pastas')
 
-  const written = await writtenElsewhere()
-  // What another window stores of an answer that it is writing says that it broke off. It sends that thread itself.
-  const unsent = unsentThreads(session).filter(({ messages }) => !messages.some(({ mid }) => written.has(mid)))
-  const waiting = unsent.filter(isDue)
-  changed.clear()
-  // Should the page close before that, they go up at once.
-  for (const thread of unsent) if (!waiting.includes(thread)) changed.add(thread)
+  written = await writtenElsewhere()
+  // What is being stored comes after that: then it is noted what was changed.
+  const waiting = unsentThreads(session).filter(thread => isDue(thread) && !isBeingStored(thread) && isOwn(thread))
   const work = async () => {
     for (let thread = waiting.pop(); thread; thread = waiting.pop()) {
       if (session.ended || !session.online) return
@@ -147,8 +144,9 @@ const sendAll = async (session: Session) => {
 /** Sends the last changes in this very moment: a page that is being closed does nothing after it. */
 export const sendAtOnce = (session: Session, failed: () => void) => {
   if (!session.online || !session.begun) return
-  for (const thread of unheard) session.changed.add(thread)
-  const last = unsentThreads(session).filter(thread => session.changed.has(thread))
+  const last = unsentThreads(session)
+    .filter(isOwn)
+    .sort((one, other) => one.updatedTs - other.updatedTs)
   sendFolders(session).catch(failed)
   for (const thread of last.slice(-TOGETHER)) sendThread(session, thread).catch(failed)
 }

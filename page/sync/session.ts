@@ -4,7 +4,6 @@ import { clock } from '../kernel/clock'
 import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
 import type { Folder } from '../threads/folder'
-import type { Thread } from '../threads/thread'
 
 /** What somebody knew of a thread: with anything else in it, it is not the one that they deleted. */
 export interface Known {
@@ -52,8 +51,8 @@ export interface Session {
   folders: { present: Map<string, Folder>; buried: Map<string, number> }
   /** What this device deleted and the cloud has not confirmed: nothing of it is taken in meanwhile. */
   deleting: Map<string, Deletion>
-  /** Threads that were changed here and go up even when the device could not store them. */
-  changed: Set<Thread>
+  /** The person was told that the account has no room for more. */
+  isFull?: boolean
   /** What runs now: changes on their way up, threads on their way down. */
   sending?: Promise<void>
   fetching?: Promise<void>
@@ -89,7 +88,6 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     buried: new Map(),
     folders: { present: new Map(), buried: new Map() },
     deleting: new Map(),
-    changed: new Set(),
     retrying: new Set(),
     interrupted,
     onOnline: [],

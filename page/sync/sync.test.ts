@@ -164,7 +164,7 @@ test('while answers are being written, what is whole goes up once', async () => 
   // Nor does each step of an answer send the thread.
   delete card.isStreaming
   await desk.storeMessages(thread, [card])
-  desk.sync.threadChanged(thread)
+  desk.sync.sendSoon()
   await pause(500)
   expect(thread.sentTs).toBe(sentTs)
   delete reply.isStreaming

@@ -75,5 +75,5 @@ export const changeFolders = async (change: (folders: Folder[]) => Folder[]) => 
   })
   if (state.currentUser !== user) return
   if (isStored) state.folders = changed
-  services.sync?.foldersChanged()
+  services.sync?.sendSoon()
 }

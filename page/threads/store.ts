@@ -171,6 +171,9 @@ export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) 
 
 const refused = new Set<Thread>()
 
+/** Whether a change of this thread is on its way to the device. */
+export const isBeingStored = (thread: Thread) => isUnwritten(thread) && !refused.has(thread)
+
 /** Tries again, without another word, what the device refused to take. */
 const storeLater = (threads: Thread[]) => {
   if (!refused.size) {
@@ -256,15 +259,10 @@ export const storeThread = (thread: Thread) => storeChanges(thread, 'whole')
 /** Writes messages of a thread that is being answered, where nothing else of it was changed: a long one takes its time. */
 export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeChanges(thread, messages)
 
-/** What was changed here just now, and the sync has yet to hear of. */
-export const unheard = new Set<Thread>()
-
 /** The sync hears of it once it is noted what was changed. */
 const storeAndSend = async (thread: Thread) => {
-  unheard.add(thread)
   const stored = await storeThread(thread)
-  unheard.delete(thread)
-  if (ready()) services.sync?.threadChanged(thread)
+  if (ready()) services.sync?.sendSoon()
   return stored
 }
 
@@ -359,7 +357,7 @@ const takeNews = async ({ keys }: { keys: string[] }) => {
     if (dropping.has(key)) continue
     if (!key.startsWith(prefix)) {
       if (value) takeFolders(value)
-      services.sync?.foldersChanged()
+      services.sync?.sendSoon()
       continue
     }
     const thread = threadById(Number(key.slice(prefix.length)))
@@ -373,8 +371,7 @@ const takeNews = async ({ keys }: { keys: string[] }) => {
       state.threads.push(found.record)
     } else if (thread && !value && !homes.get(thread)?.isNew) threadGone(thread)
     // The other window may have closed before it sent this.
-    if (found) services.sync?.threadChanged(thread ?? found.record)
-    else services.sync?.foldersChanged()
+    services.sync?.sendSoon()
   }
   redraw()
 }
