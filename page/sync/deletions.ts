@@ -11,7 +11,7 @@ import { isUnwritten, storeThreads, threadGone } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { isApart, threadOf } from './incoming'
 import { toCloud } from './record'
-import type { Deletion, Known, Session } from './session'
+import { type Deletion, follow, type Known, type Session } from './session'
 
 const TOMBSTONES = { threads: 'deletedThreads', folders: 'deletedFolders' }
 /** Where it stands by thread what was known of those that were deleted, as JSON. */
@@ -121,7 +121,8 @@ const saysMore = async ({ live, at, buried }: Session, thread: Thread) => {
 
 /** Takes away threads that were deleted on another device. One that says more here goes on under another name. */
 export const buryThreads = async (session: Session) => {
-  const { buried, deleting, versions, wiped } = session
+  const { deleting, versions, wiped } = session
+  const isBuried = ({ syncId }: Thread) => session.buried.has(syncId!)
   for (const thread of state.threads) {
     if (isApart(thread) || thread.updatedTs > wiped) continue
     forgetDraft(thread.id)
@@ -130,24 +131,24 @@ export const buryThreads = async (session: Session) => {
   const present = state.threads.filter(thread => !isApart(thread))
   if (session.isThinned) {
     session.isThinned = false
-    const isForgotten = ({ sentTs, syncId }: Thread) => sentTs && !versions.has(syncId!) && !buried.has(syncId!)
+    const isForgotten = (thread: Thread) => thread.sentTs && !versions.has(thread.syncId!) && !isBuried(thread)
     for (const thread of present.filter(isForgotten)) await sendAnew(thread)
   }
   // A deletion of this device's own may still fail.
-  const threads = present.filter(({ syncId }) => buried.has(syncId!) && !deleting.has(syncId!))
+  const threads = present.filter(thread => isBuried(thread) && !deleting.has(thread.syncId!))
   // Notes what was changed here up to now.
   await storeThreads(threads)
   for (const thread of threads) {
     const stays = await saysMore(session, thread)
     // Meanwhile it may have become a Vault thread, or have left with another window.
-    if (session.ended || !buried.has(thread.syncId!) || isApart(thread) || !state.threads.includes(thread)) continue
+    if (session.ended || !isBuried(thread) || isApart(thread) || !state.threads.includes(thread)) continue
     if (!stays) threadGone(thread)
     else {
       // Whoever deleted it has ended its public link.
       services.publishing?.withdraw(thread)
       // An earlier one that went on may have been deleted too.
       let name = nextName(thread.syncId!)
-      while (buried.has(name)) name = nextName(name)
+      while (session.buried.has(name)) name = nextName(name)
       await sendAnew(thread, name)
     }
   }
@@ -174,12 +175,8 @@ export const recallWipe = async (session: Session) => {
 }
 
 /** Follows the erasing of the whole account. Resolves when the last one has been carried out here. */
-export const followWipes = async (session: Session) => {
-  const { live, at, onEnd, interrupted } = session
-  const place = at('wipedTs')
-  await obey(session, (await live.get(place)).val())
-  onEnd.push(live.onValue(place, wiped => void obey(session, wiped.val()), interrupted))
-}
+export const followWipes = (session: Session) =>
+  follow(session, 'wipedTs', (wiped: number | null) => obey(session, wiped ?? 0))
 
 /**
  * Erases the account's threads and folders in the cloud, and leaves the time for every device to follow. Rejects unless

@@ -2,7 +2,7 @@ import { state } from '../kernel/state'
 import { same } from '../threads/changes'
 import { changeFolders, DEFAULT_FOLDERS, type Folder, readFolder } from '../threads/folder'
 import { fromCloud, toCloud } from './record'
-import { listen, type Session } from './session'
+import { follow, type Session } from './session'
 
 /** Merges what the cloud has into the folders of this device. */
 export const mergeFolders = async ({ deleting, wiped, folders: { present, buried } }: Session) => {
@@ -18,21 +18,18 @@ export const mergeFolders = async ({ deleting, wiped, folders: { present, buried
 
 /** Follows the account's folders in the cloud. Resolves when they have been merged. */
 export const followFolders = async (session: Session) => {
-  const { present, buried } = session.folders
-  const keep =
-    <T>(map: Map<string, T>, read: (value: unknown, id: string) => T) =>
-    (id: string, value: unknown) => {
-      if (value === null) map.delete(id)
-      else map.set(id, read(value, id))
-      if (session.begun) void mergeFolders(session)
-    }
+  const { folders } = session
+  const merge = () => session.begun && mergeFolders(session)
   await Promise.all([
-    listen(session, session.at('deletedFolders'), keep(buried, Number)),
-    listen(
-      session,
-      session.at('folders'),
-      keep(present, (value, id) => readFolder({ ...(fromCloud(value) as Folder), id })),
-    ),
+    follow(session, 'deletedFolders', (found: object | null) => {
+      folders.buried = new Set(Object.keys(found ?? {}))
+      return merge()
+    }),
+    follow(session, 'folders', (found: object | null) => {
+      const entries = Object.entries(found ?? {})
+      folders.present = new Map(entries.map(([id, tree]) => [id, readFolder({ ...(fromCloud(tree) as Folder), id })]))
+      return merge()
+    }),
   ])
   await mergeFolders(session)
 }

@@ -5,7 +5,7 @@ import { clearUp } from '../threads/remains'
 import type { Thread } from '../threads/thread'
 import { buryThreads } from './deletions'
 import { isApart, takeThreads, threadsByName } from './incoming'
-import { listen, notStored, type Session, tryLater } from './session'
+import { follow, notStored, type Session, tryLater } from './session'
 
 /** So many threads come at a time: the page is drawn in between, and the device writes once for all of them. */
 const PAGE = 30
@@ -75,21 +75,17 @@ export const bringMissing = (session: Session): Promise<void> => {
  * threads have come; the others come after that.
  */
 export const followThreads = async (session: Session) => {
-  const keep = (map: Map<string, number>) => (name: string, value: unknown) => {
-    if (value === null) {
-      map.delete(name)
-      // An erasure takes away even what came just after it.
-      session.isThinned = true
-    } else map.set(name, Number(value))
+  const keep = (field: 'buried' | 'versions') => (found: Record<string, number> | null) => {
+    const before = session[field].size
+    session[field] = new Map(Object.entries(found ?? {}))
+    // An erasure takes away even what came just after it.
+    if (session[field].size < before) session.isThinned = true
     if (!session.begun) return
     void bringMissing(session)
-    // The others hear that it is carried out here.
-    if (map === session.buried) services.sync?.sendSoon()
+    // The others hear that a deletion is carried out here.
+    if (field === 'buried') services.sync?.sendSoon()
   }
-  await Promise.all([
-    listen(session, session.at('deletedThreads'), keep(session.buried)),
-    listen(session, session.at('versions'), keep(session.versions)),
-  ])
+  await Promise.all([follow(session, 'deletedThreads', keep('buried')), follow(session, 'versions', keep('versions'))])
   await bringPages(session, 1)
 }
 

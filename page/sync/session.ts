@@ -1,4 +1,4 @@
-import type { DatabaseReference, DataSnapshot, Query } from 'firebase/database'
+import type { DatabaseReference, DataSnapshot } from 'firebase/database'
 import type { Hosted } from '../account/hosted'
 import { clock } from '../kernel/clock'
 import { keep, kept } from '../kernel/kept'
@@ -47,8 +47,8 @@ export interface Session {
   isBehind?: boolean
   /** Threads that were deleted for good, with the time: their names never come back. */
   buried: Map<string, number>
-  /** The folders that the cloud has, and the times at which others were deleted. */
-  folders: { present: Map<string, Folder>; buried: Map<string, number> }
+  /** The folders that the cloud has, and the ids of those that were deleted. */
+  folders: { present: Map<string, Folder>; buried: Set<string> }
   /** What this device deleted and the cloud has not confirmed: nothing of it is taken in meanwhile. */
   deleting: Map<string, Deletion>
   /** The person was told that the account has no room for more. */
@@ -86,7 +86,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
     ignoredVersions: new Map(),
     writing: new Set(),
     buried: new Map(),
-    folders: { present: new Map(), buried: new Map() },
+    folders: { present: new Map(), buried: new Set() },
     deleting: new Map(),
     retrying: new Set(),
     interrupted,
@@ -134,28 +134,20 @@ export const tryLater = (session: Session, work: (session: Session) => Promise<v
 }
 
 /**
- * Tells of each child of a place and of every change of one; null when it went. The answer resolves once the present
- * ones have been told, and never after the session's end.
+ * Hears what stands at a place, now and whenever that changes. Resolves once the first of it was carried out, and never after
+ * the session's end.
  */
-export const listen = (session: Session, place: Query, heard: (key: string, value: unknown) => void) =>
+export const follow = <Found>(session: Session, path: string, heard: (found: Found | null) => unknown) =>
   new Promise<void>((done, fail) => {
-    if (session.ended) return
-    const { live } = session
-    const tell = (child: DataSnapshot) => void (session.ended || heard(child.key!, child.val()))
-    const tellAll = () => {
+    const { live, at, onEnd, interrupted, ended } = session
+    const tell = async (found: DataSnapshot) => {
       if (session.ended) return
-      session.onEnd.push(
-        live.onChildAdded(place, tell),
-        live.onChildChanged(place, tell),
-        live.onChildRemoved(place, child => void (session.ended || heard(child.key!, null))),
-      )
+      await heard(found.val())
       done()
     }
     const lost = (error: Error) => {
       fail(error)
-      session.interrupted(error)
+      interrupted(error)
     }
-    // Thousands of them take a while to read and a while to tell: the page answers in between.
-    let telling: ReturnType<typeof setTimeout> | undefined
-    session.onEnd.push(live.onValue(place, () => void (telling ??= setTimeout(tellAll)), lost))
+    if (!ended) onEnd.push(live.onValue(at(path), tell, lost))
   })
