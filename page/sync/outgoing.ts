@@ -17,14 +17,9 @@ export const isSyncable = (thread: Thread) =>
   // A guest's copy of somebody else's room goes up with the save that ends the session.
   !(thread.coopGuest && services.coop?.coopIsActive(thread))
 
-const random = (length: number) =>
-  Math.random()
-    .toString(36)
-    .slice(2, 2 + length)
-
 const nameOf = (uid: string, time: number, rest: string) => `vx_${uid.slice(0, 6) || 'x'}_${time.toString(36)}_${rest}`
 
-const newName = (uid: string) => nameOf(uid, Date.now(), random(7))
+const newName = (uid: string) => nameOf(uid, Date.now(), Math.random().toString(36).slice(2, 9))
 
 /**
  * The first name of a thread, which is the same whoever gives it: two windows may do so in one moment, and a full device may
@@ -112,7 +107,7 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   const sentTs = Math.max(now(), version + 1)
   // The access rules refuse it when another version has come in between.
   const next = { ...toCloud(fields), sentTs, fromTs: version || null }
-  if (isTooBig(next)) throw Object.assign(new Error('The thread is too big for one write'), { name: 'TooBig' })
+  if (isTooBig(next)) throw Object.assign(new Error('The thread is too big for one write'), { code: 'TOO_BIG' })
   noteAttempt(thread, joined)
   writing.add(syncId)
   try {

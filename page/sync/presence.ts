@@ -15,7 +15,7 @@ interface Device {
 }
 
 /** This device's name among the account's, made once. */
-export const deviceId = () => {
+const deviceId = () => {
   const id = `dev_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
   const known = kept(KEY)
   // Where the device keeps nothing, it is a new one each time.

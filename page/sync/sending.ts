@@ -95,11 +95,11 @@ const sendAll = async (session: Session) => {
       await work
     } catch (error) {
       if (session.ended) return
-      const { name, message, code } = error as Error & { code?: string }
+      const { message, code } = error as Error & { code?: string }
       // What was on its way when the connection broke goes when it is back.
       if (message === 'disconnect' || !session.online) return
       console.error(`[Velmora sync] ${problem}`, error)
-      const isTooBig = name === 'TooBig' || code === 'TOO_BIG'
+      const isTooBig = code === 'TOO_BIG'
       const isKnown = !thread || failures.has(thread)
       if (thread) failures.set(thread, { at: thread.updatedTs, isTooBig })
       // Trying again makes no room: the next change or deletion does that.

@@ -66,7 +66,7 @@ export const privateCopy = (origin: Thread): Thread => {
 export const criarRamoPrivado = (origin?: Thread | null): Thread | null => {
   if (!origin) return null
   const branch = privateCopy(origin)
-  addThread(branch, true)
+  addThread(branch)
   origin.privateBranch = { code: threadCode(branch), criadoEm: now() }
   void saveThread(branch)
   void saveThread(origin)

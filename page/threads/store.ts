@@ -41,10 +41,9 @@ interface Home {
 const homes = new WeakMap<Thread, Home>()
 
 /** Puts a new thread among the account's. */
-export const addThread = (thread: Thread, first = false) => {
+export const addThread = (thread: Thread) => {
   homes.set(thread, { key: `${storageKey('pendrel-threads')}/${thread.id}`, isNew: true })
-  if (first) state.threads.unshift(thread)
-  else state.threads.push(thread)
+  state.threads.push(thread)
 }
 
 const news = newNotice<[thread: Thread, gone: boolean]>()

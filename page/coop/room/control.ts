@@ -256,7 +256,7 @@ const newCopy = (code: string, { threadTitle, code: isCode }: RoomMeta) => {
     coopGuest: true,
     coopRoom: code,
   })
-  addThread(thread, true)
+  addThread(thread)
   return thread
 }
 
