@@ -3,34 +3,29 @@ import { changedFields, clockOf, hiddenClockOf, plainFields } from './changes'
 import type { ChatMessage } from './message'
 import type { Thread, ThreadAttachment } from './thread'
 
-/** The messages that follow each of the common ones; those before the first stand under ''. */
-const runs = (messages: ChatMessage[], common: Set<string>) => {
-  const found = new Map<string, ChatMessage[]>([['', []]])
-  let run = found.get('')!
-  for (const message of messages) {
-    if (common.has(message.mid)) found.set(message.mid, (run = []))
-    else run.push(message)
+/**
+ * Both lists in one. What only `mine` has comes behind the message that stands before it there, and behind the exchanges that
+ * others have begun earlier in that place. Each list keeps its own order, even where a wrong clock gave the times.
+ */
+const inTurn = (mine: Map<string, ChatMessage>, theirs: Map<string, ChatMessage>) => {
+  const all = [...theirs.values()]
+  let at = -1
+  let begun = Number.NEGATIVE_INFINITY
+  const isBefore = (other?: ChatMessage) =>
+    other && !mine.has(other.mid) && !(other.role === 'user' && other.ts! > begun)
+  for (const message of mine.values()) {
+    const twin = theirs.get(message.mid)
+    if (twin) {
+      at = all[at + 1] === twin ? at + 1 : all.indexOf(twin)
+      begun = Number.NEGATIVE_INFINITY
+      continue
+    }
+    // What answers a prompt stays with it.
+    if (message.role === 'user') begun = message.ts ?? begun
+    while (isBefore(all[at + 1])) at++
+    all.splice(++at, 0, message)
   }
-  return found
-}
-
-/** A prompt with what answers it. Answers at the beginning belong to the prompt before, so they come first. */
-const exchanges = (messages: ChatMessage[]) => {
-  const found: { begun: number; messages: ChatMessage[] }[] = []
-  for (const message of messages) {
-    if (message.role === 'user') found.push({ begun: message.ts ?? found.at(-1)?.begun ?? 0, messages: [message] })
-    else if (found.length) found.at(-1)!.messages.push(message)
-    else found.push({ begun: Number.NEGATIVE_INFINITY, messages: [message] })
-  }
-  return found
-}
-
-/** Both lists in one by time. Each keeps its own order, even where a wrong clock gave the times. */
-const inTurn = (one: ChatMessage[] = [], other: ChatMessage[] = []) => {
-  const [first, second] = [exchanges(one), exchanges(other)]
-  const all: typeof first = []
-  while (first.length && second.length) all.push((second[0].begun < first[0].begun ? second : first).shift()!)
-  return [...all, ...first, ...second].flatMap(({ messages }) => messages)
+  return all
 }
 
 const laterOf = (one: Record<string, number> = {}, other: Record<string, number> = {}) => {
@@ -103,26 +98,21 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
 
   const removed = laterOf(theirs.removed, mine.removed)
   thread.attachments = stands('attachments') ? filesOf(mine, theirs, removed) : filesOf(theirs, mine, removed)
+  const [own, held] = [mine, theirs].map(({ messages }) => new Map(messages.map(message => [message.mid, message])))
   const ahead: string[] = []
-  const own = new Map(mine.messages.map(message => [message.mid, message]))
-  const common = new Set(theirs.messages.map(({ mid }) => mid).filter(mid => own.has(mid)))
-  const [here, there] = [runs(mine.messages, common), runs(theirs.messages, common)]
-  const all = inTurn(there.get(''), here.get(''))
-  for (const message of theirs.messages) {
-    if (!common.has(message.mid)) continue
-    const version = own.get(message.mid)!
-    const newer = version.isStreaming || clockOf(version) > clockOf(message)
-    const hiding = hiddenClockOf(version) - hiddenClockOf(message)
+  const standing = (message: ChatMessage) => {
+    const [version, other] = [own.get(message.mid), held.get(message.mid)]
+    if (!version || !other) return message
+    const newer = version.isStreaming || clockOf(version) > clockOf(other)
+    const hiding = hiddenClockOf(version) - hiddenClockOf(other)
     if (newer || hiding > 0) ahead.push(message.mid)
-    const { inactive, inactiveTs } = hiding > 0 ? version : message
-    const standing = newer ? version : message
-    all.push(
-      hiding ? { ...standing, inactive, inactiveTs } : standing,
-      ...inTurn(there.get(message.mid), here.get(message.mid)),
-    )
+    const { inactive, inactiveTs } = hiding > 0 ? version : other
+    const latest = newer ? version : other
+    return hiding ? { ...latest, inactive, inactiveTs } : latest
   }
-  const held = new Set(theirs.messages.map(({ mid }) => mid))
-  thread.messages = all.filter(message => !(removed[message.mid] >= clockOf(message)))
+  thread.messages = inTurn(own, held)
+    .map(standing)
+    .filter(message => !(removed[message.mid] >= clockOf(message)))
   for (const { mid } of thread.messages) if (!held.has(mid)) ahead.push(mid)
   if (Object.keys(removed).length) thread.removed = removed
 
