@@ -36,28 +36,6 @@ const laterOf = (one: Record<string, number> = {}, other: Record<string, number>
 
 type Placed = { messageIndex: number }
 
-/**
- * Entries about single messages, by their places in the joined list. One copy's entries stand for all the messages that
- * it holds; about the others only the other copy can tell.
- */
-const replaced = <T extends Placed>(
-  standing: { entries: T[]; messages: ChatMessage[] },
-  other: { entries: T[]; messages: ChatMessage[] },
-  places: Map<string, number>,
-): T[] => {
-  const known = new Set<string | undefined>(standing.messages.map(({ mid }) => mid))
-  const placed = ({ entries, messages }: typeof standing, wanted: (mid?: string) => boolean) =>
-    entries.flatMap(entry => {
-      const mid = messages[entry.messageIndex]?.mid
-      if (!wanted(mid)) return []
-      if (mid === undefined) return [entry]
-      return places.has(mid) ? [{ ...entry, messageIndex: places.get(mid)! }] : []
-    })
-  const all = placed(standing, () => true)
-  const more = placed(other, mid => mid !== undefined && !known.has(mid))
-  return more.length ? [...all, ...more].sort((a, b) => a.messageIndex - b.messageIndex) : all
-}
-
 const starsOf = (thread: Thread) =>
   Object.entries(thread.ratings).map(([at, stars]) => ({ messageIndex: Number(at), stars }))
 
@@ -117,13 +95,22 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
   if (Object.keys(removed).length) thread.removed = removed
 
   const places = new Map(thread.messages.map(({ mid }, place) => [mid, place]))
-  const join = <T extends Placed>(field: string, entries: (thread: Thread) => T[]) => {
+  /**
+   * Entries about single messages, by their present places. One copy's entries stand for all the messages that it holds; about
+   * the others only the other copy can tell.
+   */
+  const join = <T extends Placed>(field: string, entriesOf: (thread: Thread) => T[]) => {
     const [first, second] = stands(field) ? [mine, theirs] : [theirs, mine]
-    return replaced(
-      { entries: entries(first), messages: first.messages },
-      { entries: entries(second), messages: second.messages },
-      places,
-    )
+    const known = first === mine ? own : held
+    const placed = (copy: Thread) =>
+      entriesOf(copy).flatMap(entry => {
+        const mid = copy.messages[entry.messageIndex]?.mid
+        if (copy === second && (!mid || known.has(mid))) return []
+        const messageIndex = mid ? places.get(mid) : entry.messageIndex
+        return messageIndex === undefined ? [] : [{ ...entry, messageIndex }]
+      })
+    const more = placed(second)
+    return more.length ? [...placed(first), ...more].sort((a, b) => a.messageIndex - b.messageIndex) : placed(first)
   }
   thread.activities = join('activities', one => one.activities)
   thread.favorites = join('favorites', one => one.favorites)
