@@ -94,13 +94,14 @@ export const bring = (session: CoopSession) => {
   if (!session.isBrought) return
   void bringAll(session)
   if (state.answering === session.thread || isHeldUp() || session.room?.ended) return
-  for (const message of changed) {
+  const all = [...changed]
+  changed.clear()
+  for (const message of all) {
     const place = places.get(message.mid)
     if (!place || !isKnown(session.room?.code, message) || !isShared(message)) continue
     if (message.estrutura) planChanged(message, true)
     else if (message.role === 'ai' && contentOf(message) !== place.text) bringAnew(session, message, place.key)
   }
-  changed.clear()
 }
 
 sessionParts.add({
