@@ -3,20 +3,15 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
-import { accountState, state } from '../kernel/state'
+import { accountState } from '../kernel/state'
 import { addLog } from '../threads/log'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { dateText, type Thread } from '../threads/thread'
 import { stopHidden } from './turn'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The notice about hidden messages was closed; the next rewind brings it back. */
-    _restoreBannerDismissed: boolean
-  }
-}
-accountState(() => ({ _restoreBannerDismissed: false }))
+/** The notice about hidden messages was closed; the next rewind brings it back. */
+export const banner = accountState(() => ({ _restoreBannerDismissed: false }))
 
 /** The way that browsers leave open to pages which came over plain http. */
 const copyMarked = (text: string) => {
@@ -95,14 +90,14 @@ export const restoreToActivity = (thread: Thread, at: number) => {
     else setHidden(message, false)
   })
   stopHidden(thread)
-  state._restoreBannerDismissed = false
+  banner._restoreBannerDismissed = false
   addLog(thread, 'restore', 'Voltou ao prompt ({n} mensagens ocultadas)', { n: hidden })
   void saveThread(thread)
 }
 
 export const restoreAllMessages = (thread: Thread) => {
   const restored = thread.messages.reduce((count, message) => count + setHidden(message, false), 0)
-  state._restoreBannerDismissed = false
+  banner._restoreBannerDismissed = false
   if (restored) addLog(thread, 'restore', 'Restaurou {n} mensagens', { n: restored })
   void saveThread(thread)
 }
@@ -113,6 +108,6 @@ export const toggleMessageActive = (thread: Thread, message: ChatMessage) => {
 }
 
 export const dismissRestoreBanner = () => {
-  state._restoreBannerDismissed = true
+  banner._restoreBannerDismissed = true
   redraw()
 }

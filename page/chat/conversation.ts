@@ -2,11 +2,10 @@ import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { state } from '../kernel/state'
 import { isWrittenElsewhere } from '../threads/elsewhere'
 import type { ChatMessage } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
-import { dismissRestoreBanner, restoreAllMessages } from './actions'
+import { banner, dismissRestoreBanner, restoreAllMessages } from './actions'
 import { askerOf, bubble, getAILabel, kindOf } from './bubble'
 import { threadKindChooser } from './kind-chooser'
 import { newList } from './list'
@@ -57,7 +56,7 @@ const typing = () => html`<div class="bubble ai typing">
 
 const restoreBanner = (thread: Thread) => {
   const hidden = thread.messages.filter(message => message.inactive).length
-  if (!hidden || state._restoreBannerDismissed) return nothing
+  if (!hidden || banner._restoreBannerDismissed) return nothing
   const label = t('{n} mensagem(ns) ocultada(s) — clique para restaurar tudo', { n: hidden })
   return html`<div class="line">
     <div class="restore-all-banner">

@@ -36,9 +36,16 @@ interface Talk {
 }
 const talks = new WeakMap<Thread, Talk>()
 
-const talkOf = (thread: Thread) => {
-  const talk = talks.get(thread)
-  return talk?.at === thread.updatedTs && talk.length === thread.messages.length ? talk : undefined
+const talkOf = (thread: Thread): Talk => {
+  const { messages, updatedTs: at } = thread
+  const { length } = messages
+  const known = talks.get(thread)
+  if (known?.at === at && known.length === length) return known
+  // Joined by line breaks, which nobody can type into the search field.
+  const text = messages.filter(isSaid).map(message => message.content)
+  const talk = { at, length, text: text.join('\n').toLowerCase() }
+  talks.set(thread, talk)
+  return talk
 }
 
 const says = (talk: Talk, wanted: string) => {
@@ -53,14 +60,7 @@ export const prepareSearch = async () => {
   const threads = [...state.threads]
   while (threads.length) {
     const until = performance.now() + 5
-    while (threads.length && performance.now() < until) {
-      const thread = threads.pop()!
-      if (talkOf(thread)) continue
-      const { messages, updatedTs: at } = thread
-      // Joined by line breaks, which nobody can type into the search field.
-      const text = messages.filter(isSaid).map(message => message.content)
-      talks.set(thread, { at, length: messages.length, text: text.join('\n').toLowerCase() })
-    }
+    while (threads.length && performance.now() < until) talkOf(threads.pop()!)
     await new Promise(next => setTimeout(next))
   }
 }
@@ -69,7 +69,6 @@ export const prepareSearch = async () => {
 export const searchTest = (search: string, scope: SearchScope): ((thread: Listed) => boolean) => {
   if (!search) return () => true
   const wanted = search.toLowerCase()
-  const pattern = new RegExp(search.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i')
   const has = (text?: string) => !!text && text.toLowerCase().includes(wanted)
   const folders = new Set(state.folders.filter(one => has(folderDisplayName(one))).map(({ id }) => id))
 
@@ -78,13 +77,7 @@ export const searchTest = (search: string, scope: SearchScope): ((thread: Listed
   const folder = (thread: Listed) => folders.has(thread.folder!)
   const date = (thread: Listed) => has(thread.updatedAt)
   // Of a thread that is still to be read nobody knows yet what was said in it.
-  const talk = (thread: Listed) => {
-    if (!isWhole(thread)) return false
-    const known = talkOf(thread)
-    return known
-      ? says(known, wanted)
-      : thread.messages.some(message => isSaid(message) && pattern.test(message.content!))
-  }
+  const talk = (thread: Listed) => isWhole(thread) && says(talkOf(thread), wanted)
   const tests = {
     geral: (thread: Listed) => card(thread) || tags(thread) || folder(thread) || date(thread) || talk(thread),
     threads: (thread: Listed) => card(thread) || talk(thread),
