@@ -111,26 +111,20 @@ const EMPTY = {
     'Bora começar sua primeira conversa?',
     'Crie uma thread pra conversar com a IA, gerar imagens ou brainstormar junto com o time.',
   ],
+  search: ['search', 'Não achei nada com isso', ''],
 }
 
 const emptyState = () => {
   const { currentSearch: search } = state
   const filter = shownFilter()
-  const own = filter === 'archived' || filter === 'favorites'
-  const [picture, title, text] = own ? EMPTY[filter] : EMPTY.active
-  if (search) {
-    return html`<div class="empty">
-      ${icon(own ? picture : 'search')}
-      <h2>${own ? t(title) : t('Não achei nada com isso')}</h2>
-      <p>Nenhuma thread para <b>"${search}"</b>. Tenta outra busca?</p>
-    </div>`
-  }
+  const isApart = filter === 'archived' || filter === 'favorites'
+  const [picture, title, text] = isApart ? EMPTY[filter] : search ? EMPTY.search : EMPTY.active
   return html`<div class="empty">
     ${icon(picture)}
     <h2>${t(title)}</h2>
-    <p>${t(text)}</p>
+    <p>${search ? html`Nenhuma thread para <b>"${search}"</b>. Tenta outra busca?` : t(text)}</p>
     ${
-      own
+      isApart || search
         ? ''
         : html`<button class="btn go" @click=${() => openNewThread()}>
             ${icon('plus')}${filter === 'folder' ? t('Nova thread neste projeto') : t('Criar minha primeira thread')}
