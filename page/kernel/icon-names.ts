@@ -7,99 +7,87 @@ const KEPT = `
   route flag circle laptop wrench crown cloud chart-line clipboard-check align-left
 `
 
-/** Icons of stored folders and old messages whose name changed. */
-const CHANGED: Record<string, string> = {
-  'fa-user-group': 'users-round',
-  'fa-user-circle': 'circle-user',
-  'fa-user-shield': 'shield-check',
-  'fa-users-gear': 'user-cog',
-  'fa-gamepad': 'gamepad-2',
-  'fa-heartbeat': 'activity',
-  'fa-code-branch': 'git-branch',
-  'fa-flask': 'flask-conical',
-  'fa-file-alt': 'file-text',
-  'fa-file-lines': 'file-text',
-  'fa-file-pdf': 'file-text',
-  'fa-file-word': 'file-text',
-  'fa-file-csv': 'file-spreadsheet',
-  'fa-file-medical': 'file-plus',
-  'fa-file-import': 'file-input',
-  'fa-file-export': 'file-output',
-  'fa-spinner': 'loader-circle',
-  'fa-circle-notch': 'loader-circle',
-  'fa-sync': 'refresh-cw',
-  'fa-rotate': 'refresh-cw',
-  'fa-arrows-rotate': 'refresh-cw',
-  'fa-times': 'x',
-  'fa-xmark': 'x',
-  'fa-times-circle': 'circle-x',
-  'fa-circle-xmark': 'circle-x',
-  'fa-check-circle': 'circle-check-big',
-  'fa-circle-question': 'circle-help',
-  'fa-circle-info': 'info',
-  'fa-exclamation-circle': 'circle-alert',
-  'fa-exclamation-triangle': 'triangle-alert',
-  'fa-triangle-exclamation': 'triangle-alert',
-  'fa-plus-minus': 'diff',
-  'fa-floppy-disk': 'save',
-  'fa-trash': 'trash-2',
-  'fa-trash-alt': 'trash-2',
-  'fa-eye-slash': 'eye-off',
-  'fa-paste': 'clipboard-paste',
-  'fa-caret-down': 'chevron-down',
-  'fa-caret-right': 'chevron-right',
-  'fa-box-archive': 'archive',
-  'fa-comments': 'messages-square',
-  'fa-comment': 'message-square',
-  'fa-comment-dots': 'message-circle-more',
-  'fa-paper-plane': 'send',
-  'fa-bolt': 'zap',
-  'fa-key': 'key-round',
-  'fa-shield-halved': 'shield-half',
-  'fa-network-wired': 'network',
-  'fa-diagram-project': 'network',
-  'fa-project-diagram': 'network',
-  'fa-microchip': 'cpu',
-  'fa-layer-group': 'layers',
-  'fa-wand-magic-sparkles': 'wand-sparkles',
-  'fa-robot': 'bot',
-  'fa-trello': 'square-kanban',
-  'fa-jira': 'square-kanban',
-  'fa-list-check': 'list-checks',
-  'fa-table-columns': 'columns-2',
-  'fa-columns': 'columns-2',
-  'fa-th-large': 'layout-grid',
-  'fa-list-ul': 'list',
-  'fa-sliders': 'sliders-horizontal',
-  'fa-sliders-h': 'sliders-horizontal',
-  'fa-cog': 'settings',
-  'fa-bars': 'menu',
-  'fa-sign-out-alt': 'log-out',
-  'fa-arrow-right-to-bracket': 'log-in',
-  'fa-magnifying-glass': 'search',
-  'fa-ellipsis-v': 'ellipsis-vertical',
-  'fa-share-nodes': 'share-2',
-  'fa-stop': 'square',
-  'fa-rotate-left': 'rotate-ccw',
-  'fa-rotate-right': 'rotate-cw',
-  'fa-building': 'building-2',
-  'fa-thumbtack': 'pin',
-  'fa-bullseye': 'target',
-  'fa-flag-checkered': 'flag',
-  'fa-envelope': 'mail',
-  'fa-gauge-high': 'gauge',
-  'fa-hourglass-half': 'hourglass',
-  'fa-shoe-prints': 'footprints',
-  'fa-cloud-upload-alt': 'cloud-upload',
-  'fa-cloud-arrow-up': 'cloud-upload',
-  'fa-ticket-alt': 'ticket',
-  'fa-power-off': 'power',
-  'fa-arrow-up-right-from-square': 'square-arrow-out-up-right',
-  'fa-arrow-up-from-bracket': 'upload',
-}
+/** Icons of stored folders and old messages whose name changed: the present one, and what it was called. */
+const CHANGED = `
+  users-round user-group
+  circle-user user-circle
+  shield-check user-shield
+  user-cog users-gear
+  gamepad-2 gamepad
+  activity heartbeat
+  git-branch code-branch
+  flask-conical flask
+  file-text file-alt file-lines file-pdf file-word
+  file-spreadsheet file-csv
+  file-plus file-medical
+  file-input file-import
+  file-output file-export
+  loader-circle spinner circle-notch
+  refresh-cw sync rotate arrows-rotate
+  x times xmark
+  circle-x times-circle circle-xmark
+  circle-check-big check-circle
+  circle-help circle-question
+  info circle-info
+  circle-alert exclamation-circle
+  triangle-alert exclamation-triangle triangle-exclamation
+  diff plus-minus
+  save floppy-disk
+  trash-2 trash trash-alt
+  eye-off eye-slash
+  clipboard-paste paste
+  chevron-down caret-down
+  chevron-right caret-right
+  archive box-archive
+  messages-square comments
+  message-square comment
+  message-circle-more comment-dots
+  send paper-plane
+  zap bolt
+  key-round key
+  shield-half shield-halved
+  network network-wired diagram-project project-diagram
+  cpu microchip
+  layers layer-group
+  wand-sparkles wand-magic-sparkles
+  bot robot
+  square-kanban trello jira
+  list-checks list-check
+  columns-2 table-columns columns
+  layout-grid th-large
+  list list-ul
+  sliders-horizontal sliders sliders-h
+  settings cog
+  menu bars
+  log-out sign-out-alt
+  log-in arrow-right-to-bracket
+  search magnifying-glass
+  ellipsis-vertical ellipsis-v
+  share-2 share-nodes
+  square stop
+  rotate-ccw rotate-left
+  rotate-cw rotate-right
+  building-2 building
+  pin thumbtack
+  target bullseye
+  flag flag-checkered
+  mail envelope
+  gauge gauge-high
+  hourglass hourglass-half
+  footprints shoe-prints
+  cloud-upload cloud-upload-alt cloud-arrow-up
+  ticket ticket-alt
+  power power-off
+  square-arrow-out-up-right arrow-up-right-from-square
+  upload arrow-up-from-bracket
+`
 
-export const ICONE_LEGADO: Record<string, string> = { ...CHANGED }
+export const ICONE_LEGADO: Record<string, string> = {}
 for (const name of KEPT.trim().split(/\s+/)) ICONE_LEGADO[`fa-${name}`] = name
+for (const line of CHANGED.trim().split('\n')) {
+  const [name, ...former] = line.trim().split(' ')
+  for (const one of former) ICONE_LEGADO[`fa-${one}`] = name
+}
 
 /** The current name of an icon, whatever age the data is that names it. */
 export const iconeLucide = (name: unknown): string =>
