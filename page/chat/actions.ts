@@ -1,6 +1,5 @@
 import { withoutMarkers } from '../content/markers'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState } from '../kernel/state'
@@ -109,5 +108,4 @@ export const toggleMessageActive = (thread: Thread, message: ChatMessage) => {
 
 export const dismissRestoreBanner = () => {
   banner._restoreBannerDismissed = true
-  redraw()
 }

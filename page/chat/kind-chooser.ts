@@ -36,7 +36,6 @@ const own = deviceState({ isTestingLocal: false })
 const recheckLocalServer = async () => {
   if (own.isTestingLocal) return
   own.isTestingLocal = true
-  redraw()
   const online = await checkLocalServerOnline()
   own.isTestingLocal = false
   redraw()

@@ -1,4 +1,3 @@
-import { redraw } from '../kernel/markup'
 import { deviceState } from '../kernel/state'
 
 /** What of the sidebar is open, for all threads, until the page reloads. */
@@ -15,5 +14,4 @@ export const { side } = deviceState({
 
 export const toggleSide = (part: keyof typeof side, to = !side[part]) => {
   side[part] = to
-  redraw()
 }
