@@ -201,6 +201,22 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await output.getByText('[interrompido]').waitFor()
 })
 
+test('Ctrl+C copies a chosen text, or else stops the command, and a reload leaves the terminal as it was', async () => {
+  const output = page.locator('#codeTermSaida')
+  const stopped = output.getByText('[interrompido]')
+  await button('Limpar saída').click()
+  await run('echo aqui; sleep 60')
+  await output.getByText('aqui', { exact: true }).dblclick()
+  await page.keyboard.press('Control+c')
+  await page.reload()
+  await output.getByText('aqui', { exact: true }).waitFor()
+  expect(await output.innerText()).toMatch(/^\$ echo aqui; sleep 60\s+aqui\s*$/)
+  await button('Parar').waitFor()
+  await page.locator('#codeTermInput').click()
+  await page.keyboard.press('Control+c')
+  await stopped.waitFor()
+})
+
 test('whoever comes back to the window sees the files that other programs made', async () => {
   put('de fora.txt', 'x')
   await page.evaluate(() => dispatchEvent(new Event('focus')))

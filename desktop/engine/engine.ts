@@ -1,4 +1,5 @@
 import type { AccessMode, CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } from '../../common/coding'
+import { newLine } from '../../common/line'
 import { accessFrom, askAgain } from './asking'
 import { type Models, newModels } from './models'
 import { type Answers, newRouter } from './routes'
@@ -47,15 +48,13 @@ interface Ways<One extends Session, Now extends Started<One>> {
 export const newEngine = <One extends Session, Now extends Started<One>>(ways: Ways<One, Now>): CodeEngine => {
   /** Null while it doesn't work. */
   let started: Now | null = null
-  let starting: Promise<Now> | null = null
-  let ending: Promise<unknown> = Promise.resolve()
   let listen: Listeners['tell'] = () => {}
   let complain: Listeners['complain'] = () => {}
   let died: Listeners['died'] = () => {}
+  /** Two of them at once would share what they keep, and the second one give up. */
+  const inOrder = newLine()
 
   const start = async (asked: CodeStartConfig & EngineHost) => {
-    // Two of them would share what they keep, and the second one give up.
-    await ending
     const tell: Listeners['tell'] = event => {
       const session = started?.sessions.get(event.data.sessionID ?? '')
       if (session) hear(session, event)
@@ -140,22 +139,17 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
   })
 
   return {
-    async start(config) {
-      starting ??= started ? Promise.resolve(started) : start(config)
-      try {
-        started = await starting
+    start: config =>
+      inOrder(async () => {
+        started ??= await start(config)
         return { port: started.port ?? null }
-      } finally {
-        starting = null
-      }
-    },
-    async stop() {
-      // Somebody may change their mind while it begins.
-      await starting?.catch(() => {})
-      if (started) ending = started.stop()
-      started = null
-      await ending
-    },
+      }),
+    stop: () =>
+      inOrder(async () => {
+        const old = started
+        started = null
+        await old?.stop()
+      }),
     async request(metodo, rota, corpo) {
       now()
       const answer = route(metodo, rota, corpo)

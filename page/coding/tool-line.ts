@@ -2,35 +2,21 @@ import type { EngineError, ToolCall } from '../../common/coding'
 import { undisguised } from '../../common/text'
 import type { ToolLine } from './message'
 
-/** What the agent does with a tool, by the names of both engines. */
-const CODE_VERBOS: Record<string, string> = {
-  read: 'Lendo',
-  write: 'Escrevendo',
-  edit: 'Editando',
-  patch: 'Editando',
-  multiedit: 'Editando',
-  delete: 'Apagando',
-  bash: 'Rodando',
-  shell: 'Rodando',
-  glob: 'Procurando',
-  grep: 'Procurando',
-  list: 'Listando',
-  ls: 'Listando',
-  webfetch: 'Consultando',
-  websearch: 'Pesquisando',
-  web_search: 'Pesquisando',
-  fetch: 'Consultando',
-  todowrite: 'Planejando',
-  todoread: 'Revendo o plano',
-  task: 'Delegando',
-  read_file: 'Lendo',
-  write_file: 'Escrevendo',
-  edit_file: 'Editando',
-  list_dir: 'Listando',
-  search_files: 'Procurando',
-  run_command: 'Rodando',
-  ask_user: 'Perguntando',
-  question: 'Perguntando',
+/** What the agent does with a tool, by the names that it has in both engines. */
+const CODE_VERBOS: Record<string, string[]> = {
+  Lendo: ['read', 'read_file'],
+  Escrevendo: ['write', 'write_file'],
+  Editando: ['edit', 'patch', 'multiedit', 'edit_file'],
+  Apagando: ['delete'],
+  Rodando: ['bash', 'shell', 'run_command'],
+  Procurando: ['glob', 'grep', 'search_files'],
+  Listando: ['list', 'ls', 'list_dir'],
+  Consultando: ['webfetch', 'fetch'],
+  Pesquisando: ['websearch', 'web_search'],
+  Planejando: ['todowrite'],
+  'Revendo o plano': ['todoread'],
+  Delegando: ['task'],
+  Perguntando: ['question', 'ask_user'],
 }
 
 /** What tells the work of those that have no file. A model may give any other argument beside it, and none may hide it. */
@@ -58,7 +44,7 @@ const LOOKED_AT = 10_000
 
 /** A tool's line as it begins. */
 export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
-  const acao = CODE_VERBOS[tool.toLowerCase()] ?? tool
+  const acao = Object.keys(CODE_VERBOS).find(verb => CODE_VERBOS[verb].includes(tool.toLowerCase())) ?? tool
   const own = OWN[acao]
   const path = own ? '' : codeRelativo(text(input.filePath) || text(input.path), folder)
   const target = own ? input[own] : [path, input.command, input.pattern, input.query, input.url].find(text)

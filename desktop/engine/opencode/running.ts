@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { AccessMode, EngineError } from '../../../common/coding'
+import type { AccessMode, EngineError, EngineQuestion } from '../../../common/coding'
 import { ENGINE_ENDED } from '../../../common/desktop'
 import type { ToolServers } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
@@ -15,7 +15,6 @@ import { newId } from '../id'
 import type { Models } from '../models'
 import { turnOf } from '../session'
 import { hasRead, type Known, writeAll } from '../writing'
-import { type Question, questionOf } from './asking'
 import { environmentFor } from './config'
 import { callKey, endTurn, INTERRUPTED, takeTool, tellCalled, translate } from './events'
 import { type Brought, doneArgs, openGate, type Shown, type Verdict } from './gate'
@@ -27,6 +26,15 @@ import { type Call, CHANGING, leavingNothing, noFileOf, planOf, stepsOf, wayOut 
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
+
+/** A question of the agent, which may say nothing of how it can be answered. */
+interface Question {
+  id: string
+  /** Which call it is about. */
+  tool?: { messageID: string }
+  questions: (Omit<Asked, 'multiple' | 'custom'> & Partial<Asked>)[]
+}
+type Asked = EngineQuestion['questions'][number]
 
 /** What the program asks for by its own rules. */
 interface Permission {
@@ -181,10 +189,11 @@ export const runOpencode = async (
   }
 
   const answerQuestion = async (session: OutsideSession, asked: Question) => {
-    const data = questionOf(session, asked)
+    const questions = asked.questions.map(one => ({ ...one, multiple: !!one.multiple, custom: one.custom !== false }))
+    const data = { id: asked.id, ...turnOf(session), questions }
     const answers = await waitForPerson(momentOf(session), { type: 'question.v2.asked', data })
     // A refusal in the program's own way would end the turn.
-    const given = answers ?? data.questions.map(() => [LEFT_TO_IT])
+    const given = answers ?? questions.map(() => [LEFT_TO_IT])
     await client.ask('POST', `/question/${asked.id}/reply`, session.dir, { answers: given })
   }
 
