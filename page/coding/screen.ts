@@ -1,5 +1,6 @@
 import './screen.css'
 import { toggleTheme } from '../kernel/appearance'
+import { choiceBar } from '../kernel/choices'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -93,22 +94,17 @@ const currentView = () => {
   return { there, shown: there.find(({ name }) => name === state.codeView) ?? there[0] }
 }
 
-const viewButton = ({ name, icon: picture, label }: { name: string; icon: string; label: string }, on: boolean) =>
-  html`<button
-    class=${on ? 'active' : ''}
-    aria-pressed=${on}
-    @click=${() => {
-      state.codeView = name
-      redraw()
-    }}
-  >${icon(picture)}<span>${t(label)}</span></button>`
-
 const bar = (project: CodeProjectState) => {
   const { there, shown } = currentView()
   const { text: say, tone = '', isGone } = statusOf(project)
   const text = say()
+  const views = there.map((one): [string, unknown] => [one.name, html`${icon(one.icon)}<span>${t(one.label)}</span>`])
+  const show = (name: string) => {
+    state.codeView = name
+    redraw()
+  }
   return html`<div class="bar">
-    ${there.length > 1 ? html`<div class="seg">${there.map(one => viewButton(one, one === shown))}</div>` : nothing}
+    ${views.length > 1 ? choiceBar(views, shown.name, show) : nothing}
     ${pieces(codePlaces.bar)}
     <span class="status cut ${tone}" id="codeStatus" title=${text}>${text}</span>
     ${

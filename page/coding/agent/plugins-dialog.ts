@@ -1,4 +1,5 @@
 import type { EnginePlugins } from '../../../common/coding'
+import { choiceBar } from '../../kernel/choices'
 import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -102,6 +103,7 @@ export const hsAbrirPlugins = () => {
     state.hsPluginsAba = aba
     redraw()
   }
+  const tabs = (['config', 'list'] as const).map((aba): [keyof typeof TABS, string] => [aba, t(TABS[aba])])
   const close = openDialog({
     get title() {
       return t('Plugins')
@@ -109,15 +111,7 @@ export const hsAbrirPlugins = () => {
     look: 'agent-dialog',
     body: () => html`
       <p class="muted">Configure e inspecione os plugins desta implantação.</p>
-      <div class="seg">
-        ${(Object.keys(TABS) as (keyof typeof TABS)[]).map(
-          aba => html`<button
-            class=${aba === state.hsPluginsAba ? 'active' : ''}
-            aria-pressed=${aba === state.hsPluginsAba}
-            @click=${() => hsPluginsTrocarAba(aba)}
-          >${t(TABS[aba])}</button>`,
-        )}
-      </div>
+      ${choiceBar(tabs, state.hsPluginsAba, hsPluginsTrocarAba)}
       ${
         state.hsPluginsAba === 'config'
           ? html`<ul>${LIMITS.map(limit)}</ul>`

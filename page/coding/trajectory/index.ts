@@ -2,6 +2,7 @@ import './trajectory.css'
 import { guard } from 'lit-html/directives/guard.js'
 import type { TrajectoryEntry } from '../../../common/coding'
 import { offerFile } from '../../chat/code-actions'
+import { choiceBar } from '../../kernel/choices'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -74,17 +75,10 @@ projectViews.add({
     const { entradas } = record
     const { hsTrajVisao: shown, hsTrajFiltro: text } = state
     const filter = text.toLowerCase()
+    const views = (Object.keys(VIEWS) as View[]).map((view): [View, string] => [view, t(VIEWS[view].label)])
     return html`<div class="trajectory" id="hsTraj">
       <div class="row">
-        <div class="seg">
-          ${(Object.keys(VIEWS) as View[]).map(
-            view => html`<button
-              class=${view === shown ? 'active' : ''}
-              aria-pressed=${view === shown}
-              @click=${() => hsTrocarVisao(view)}
-            >${t(VIEWS[view].label)}</button>`,
-          )}
-        </div>
+        ${choiceBar(views, shown, hsTrocarVisao)}
         <label class="find">
           ${icon('search')}
           <input
