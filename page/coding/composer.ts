@@ -1,7 +1,7 @@
 import './composer.css'
 import { below, type FillPrompt } from '../chat/prompt'
 import { leadFocus, writeOn } from '../kernel/focus'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
@@ -78,24 +78,15 @@ const queue = (project: CodeProjectState) => {
   if (!length) return nothing
   return html`<div class="queue" id="codeFilaPreview">
     ${icon('corner-down-right')}<b>${t('{n} na fila', { n: length })}</b><span class="cut">${project.fila.at(-1)!.shown}</span>
-    <button class="icon" title="Editar mensagem na fila" aria-label="Editar mensagem na fila" @click=${() => codeFilaEditar(project)}>
-      ${icon('pencil')}
-    </button>
-    <button class="icon" title="Remover da fila" aria-label="Remover da fila" @click=${() => codeFilaRemover(project)}>
-      ${icon('x')}
-    </button>
+    ${iconButton('pencil', t('Editar mensagem na fila'), () => codeFilaEditar(project))}
+    ${iconButton('x', t('Remover da fila'), () => codeFilaRemover(project))}
   </div>`
 }
 
 /** What waits beside the text in the box. */
 const draft = (project: CodeProjectState, text: string, at: number) => html`<div class="queue">
   ${icon('file-pen')}<b>Rascunho</b><span class="cut">${text}</span>
-  <button
-    class="icon"
-    title="Continuar este rascunho"
-    aria-label="Continuar este rascunho"
-    @click=${() => fillCode(project, project.rascunhos.splice(at, 1)[0])}
-  >${icon('pencil')}</button>
+  ${iconButton('pencil', t('Continuar este rascunho'), () => fillCode(project, project.rascunhos.splice(at, 1)[0]))}
 </div>`
 
 const menu = newMenu('#codeEnvioMenu')

@@ -1,5 +1,5 @@
 import { sure } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -49,7 +49,7 @@ const row = (folder: string) => html`<div class="project ${folder === activeProj
   <button class="nav" title=${folder} aria-current=${folder === activeProject()?.pasta} @click=${() => codeAbrirPasta(folder)}>
     ${icon('folder')}<span class="cut">${projectName(folder)}</span>${mark(folder)}
   </button>
-  <button class="icon" title="Tirar da lista" aria-label="Tirar da lista" @click=${() => takeOff(folder)}>${icon('x')}</button>
+  ${iconButton('x', t('Tirar da lista'), () => takeOff(folder))}
 </div>`
 
 codePlaces.side.add({

@@ -1,7 +1,7 @@
 import './screen.css'
 import { toggleTheme } from '../kernel/appearance'
 import { choiceBar } from '../kernel/choices'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
@@ -32,9 +32,7 @@ accountState(() => ({ codeView: 'chat' }))
 codePlaces.tools.add({
   name: 'dark',
   order: 90,
-  view: () => html`<button class="icon" title="Alternar tema" aria-label="Alternar tema" @click=${toggleTheme}>
-    ${icon(state.look.dark ? 'sun' : 'moon')}
-  </button>`,
+  view: () => iconButton(state.look.dark ? 'sun' : 'moon', t('Alternar tema'), toggleTheme),
 })
 
 projectViews.add({
@@ -86,7 +84,7 @@ const top = () => {
         </button>`
         : nothing
     }
-    <button class="icon" title="Fechar" aria-label="Fechar" @click=${() => showScreen('grid')}>${icon('x')}</button>`
+    ${iconButton('x', t('Fechar'), () => showScreen('grid'))}`
 }
 
 const currentView = () => {

@@ -2,7 +2,8 @@ import './viewer.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newResizer } from '../kernel/resizer'
 import { newTable, type Row } from '../kernel/table'
@@ -113,12 +114,8 @@ codePlaces.barEnd.add({
     const project = activeProject()
     const [first] = project ? tabsOf(project) : []
     if (!project || !first || activeTab(project)) return nothing
-    return html`<button
-      class="icon"
-      title="Abrir o visualizador"
-      aria-label="Abrir o visualizador"
-      @click=${() => showTab(project, project.abas.at(-1)?.id ?? first.id)}
-    >${icon('panel-right-open')}</button>`
+    const show = () => showTab(project, project.abas.at(-1)?.id ?? first.id)
+    return iconButton('panel-right-open', t('Abrir o visualizador'), show)
   },
 })
 
@@ -142,9 +139,7 @@ export const viewer = (project: CodeProjectState) => {
         ${fixedOf(project).map(tab => tabButton(project, tab))}
         ${keyed(project, openedTabs(project))}
       </div>
-      <button class="icon" title="Fechar o visualizador" aria-label="Fechar o visualizador" @click=${() => hideViewer(project)}>
-        ${icon('panel-right-close')}
-      </button>
+      ${iconButton('panel-right-close', t('Fechar o visualizador'), () => hideViewer(project))}
     </div>
     ${
       // Each tab has elements of its own, which hear when they go.

@@ -1,5 +1,5 @@
 import { openDialog } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import {
@@ -38,7 +38,7 @@ export const hsAbrirPresets = () => {
     const { id, nome, desc, builtIn } = preset
     const isInUse = id === hsPresetObj().id
     const action = (picture: string, title: string, act: () => void) =>
-      html`<button class="icon" title=${title} aria-label="${title}: ${nome}" @click=${act}>${icon(picture)}</button>`
+      iconButton(picture, `${title}: ${nome}`, act, { title })
     return html`<li class="agent-card ${isInUse ? 'on' : ''}">
       <button aria-pressed=${isInUse} @click=${() => hsPresetUsar(id)}>
         <span class="row">

@@ -1,7 +1,7 @@
 import './file.css'
 import { ref } from 'lit-html/directives/ref.js'
 import type { ProjectFile } from '../../../common/coding'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import type { CodeProjectState } from '../project'
@@ -57,8 +57,7 @@ export const fileName = (path: string, tag: string) => html`
   ${tag ? html`<span class="chip" id="codeViewerTag">${tag}</span>` : nothing}
   <span class="grow"></span>`
 
-export const reloadButton = (reload: () => unknown) =>
-  html`<button class="icon" title="Recarregar" aria-label="Recarregar" @click=${reload}>${icon('refresh-cw')}</button>`
+export const reloadButton = (reload: () => unknown) => iconButton('refresh-cw', t('Recarregar'), reload)
 
 export const closeButton = (close: () => unknown) =>
   html`<button class="icon" id="codeViewerFecharBtn" title="Fechar" aria-label="Fechar" @click=${close}>${icon('x')}</button>`

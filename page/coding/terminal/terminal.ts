@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { announce } from '../../kernel/announce'
 import { leadFocus } from '../../kernel/focus'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { inTab } from '../../kernel/kept'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
@@ -177,9 +177,6 @@ const codeTermLimpar = () => {
   redraw(() => field()?.focus())
 }
 
-const button = (name: string, label: string, act: () => unknown) =>
-  html`<button class="icon" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`
-
 /** Some lines of the output, which are laid out while they are in sight. */
 const lines = (pieces: Piece[]) => {
   const count = pieces.reduce((sum, { texto }) => sum + texto.split('\n').length - 1, 0)
@@ -199,7 +196,7 @@ const panel = () => {
           ? html`<button class="btn small" id="codeTermParar" @click=${() => termStop()}>${icon('square')}<span>Parar</span></button>`
           : nothing
       }
-      ${button('eraser', t('Limpar saída'), codeTermLimpar)} ${button('x', t('Fechar terminal'), codeAlternarTerminal)}
+      ${iconButton('eraser', t('Limpar saída'), codeTermLimpar)} ${iconButton('x', t('Fechar terminal'), codeAlternarTerminal)}
     </header>
     <pre id="codeTermSaida" tabindex="0">${repeat(inLines(outputOf(folder)), ([first]) => first, lines)}</pre>
     <label>
@@ -239,13 +236,8 @@ codePlaces.tools.add({
   view() {
     const { isOpen } = state.codeTerm
     if (!isHere()) return nothing
-    return html`<button
-      class="icon ${isOpen ? 'on' : ''}"
-      title="Terminal desta pasta"
-      aria-label="Terminal desta pasta"
-      aria-pressed=${isOpen}
-      @click=${codeAlternarTerminal}
-    >${icon('square-terminal')}</button>`
+    const look = isOpen ? 'on' : ''
+    return iconButton('square-terminal', t('Terminal desta pasta'), codeAlternarTerminal, { look, pressed: isOpen })
   },
 })
 

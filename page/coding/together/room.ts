@@ -3,7 +3,7 @@ import { coopStartCodeSession } from '../../coop/room/control'
 import { openShareModalSemThread } from '../../coop/room/dialog'
 import type { Room } from '../../coop/room/room'
 import { coopIsHost, coopRealtimeAvailable, type Session } from '../../coop/room/session'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -75,7 +75,7 @@ codePlaces.panels.add({
           suggestion => html`<div class="row">
             ${icon('lightbulb')}
             <button class="cut" @click=${() => takeSuggestion(suggestion)}><b>${suggestion.nome}</b> ${suggestion.text}</button>
-            <button class="icon" title="Dispensar" aria-label="Dispensar" @click=${() => dropSuggestion(suggestion)}>${icon('x')}</button>
+            ${iconButton('x', t('Dispensar'), () => dropSuggestion(suggestion))}
           </div>`,
         )}</div>`,
 })

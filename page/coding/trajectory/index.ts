@@ -3,7 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import type { TrajectoryEntry } from '../../../common/coding'
 import { offerFile } from '../../chat/code-actions'
 import { choiceBar } from '../../kernel/choices'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
@@ -139,13 +139,7 @@ codePlaces.barEnd.add({
   order: 10,
   view() {
     const project = ownProject()
-    return project
-      ? html`<button
-          class="icon"
-          title="Baixar o log da sessão (JSON)"
-          aria-label="Session log"
-          @click=${() => hsBaixarLog(project)}
-        >${icon('file-down')}</button>`
-      : nothing
+    const title = t('Baixar o log da sessão (JSON)')
+    return project ? iconButton('file-down', t('Session log'), () => hsBaixarLog(project), { title }) : nothing
   },
 })
