@@ -70,7 +70,7 @@ const closeAdminConsole = () => showScreen(state.behindConsole)
 export const verComo = (as: ViewAs | null) => {
   if (state.adminRole !== 'superadmin') return
   state.viewAs = as
-  state.consoleAnswers = as ? new Map() : state.ownAnswers
+  state.answers = as ? new Map() : state.ownAnswers
   show('painel')
 }
 

@@ -4,11 +4,11 @@ import { sure, tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
+import { change, showChange } from './change'
 import { invites, organisationName, organisations } from './lists'
 import { closePanel, isOpen, openPanel, panelView } from './panel'
 import { avatarIniciais } from './person'
 import { papelLabel } from './role'
-import { change, showChange } from './source'
 
 export const adminCopiarConvite = async ({ code, email }: Pick<InviteEntry, 'code' | 'email'>) => {
   if (await copyText(code)) {

@@ -1,16 +1,17 @@
 import './invite-panel.css'
 import { createInvite } from '../../../common/console/people'
+import { failureBox } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
+import { change } from './change'
 import { adminCopiarConvite } from './invitation'
 import { invites, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { closePanel, openPanel, panelView } from './panel'
 import { papelLabel, seesPlatform } from './role'
-import { change, consoleError } from './source'
 
 declare module '../../kernel/state' {
   interface State {
@@ -67,9 +68,9 @@ export const openInvitePanel = (focus: string | null) => {
     if (failure || busy) return redraw()
     busy = true
     made = []
-    const session = state.consoleAnswers
+    const session = state.answers
     for (const email of emails) {
-      if (isStopped || state.consoleAnswers !== session) break
+      if (isStopped || state.answers !== session) break
       redraw()
       made.push(
         await change(createInvite, { email, role, orgId }).then(
@@ -79,7 +80,7 @@ export const openInvitePanel = (focus: string | null) => {
       )
     }
     busy = false
-    if (state.consoleAnswers !== session) return
+    if (state.answers !== session) return
     const failed = made.filter(one => one.failure)
     // What is left can be mended and sent again.
     const left = [...failed.map(one => one.email), ...emails.slice(made.length)]
@@ -141,7 +142,7 @@ export const openInvitePanel = (focus: string | null) => {
                 </label>`
               : nothing
           }
-          ${isWaiting() && organisations.failure ? consoleError(organisations.failure, organisations.load) : nothing}
+          ${isWaiting() && organisations.failure ? failureBox(organisations.failure, organisations.load) : nothing}
         </div>
         ${failure ? html`<p class="says-bad" role="alert">${failure}</p>` : nothing}
         <ul class="made-invites" aria-live="polite">${made.map(line)}</ul>

@@ -3,9 +3,9 @@ import { listInvites, listUsers, type MemberEntry } from '../../../common/consol
 import { listFeatures } from '../../../common/console/platform'
 import type { Route } from '../../../common/route'
 import { ask } from '../../account/ask'
+import { newSource } from '../../account/source'
 import { accountState, state } from '../../kernel/state'
 import { seesPlatform, viewedScope } from './role'
-import { newSource } from './source'
 
 /** Everybody whom the signed-in person administers. */
 export const members = newSource('members', async () => (await ask(listUsers, {})).users)

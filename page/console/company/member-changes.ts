@@ -5,10 +5,10 @@ import { sure, tell } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
+import { change, showChange } from './change'
 import { members, organisations } from './lists'
 import { pickOrganisation } from './organisation-choice'
 import { seesPlatform } from './role'
-import { change, showChange } from './source'
 
 /** Nobody changes their own account here, and who runs an organisation can't touch who runs the platform. */
 export const mayChange = ({ uid, role }: MemberEntry) =>

@@ -5,21 +5,23 @@ import {
   setOrganisationAdmin,
   setOrganisationFeatures,
 } from '../../../common/console/organisations'
+import { changed } from '../../../common/saved'
+import { attempt } from '../../account/source'
 import { tell, vxPrompt } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { openOrganisationApps } from '../system/task-apps'
+import { change } from './change'
 import { newEdited } from './edited'
 import { verComo } from './frame'
 import { limitsOf, members, organisations } from './lists'
 import { giveByAddress } from './member-changes'
 import { organisationPeople } from './organisation-people'
-import { choiceBar, closePanel, openPanel, panelView } from './panel'
+import { openRecord } from './panel'
 import { quotaForm } from './quotas'
 import { seesPlatform } from './role'
-import { attempt, change } from './source'
 import { switchesForm } from './switches'
 
 type OrganisationTab = 'membros' | 'teto' | 'integracoes'
@@ -67,55 +69,27 @@ export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab =
   const ceiling = newEdited<Grants>()
   const features = newEdited<Switches>()
   const people = organisationPeople(orgId)
-  void limits.load()
   void members.load()
-  void organisations.load()
-
-  const close = (label: unknown) => html`<button class="btn quiet" type="button" @click=${closePanel}>${label}</button>`
-  const parts = {
-    membros: (one: Organisation) => ({
-      title: t('Membros de'),
-      body: html`${actions(one)} ${people()}`,
-      foot: close(t('Fechar')),
-      save: undefined,
-    }),
-    teto: (one: Organisation) => ({
-      title: t('Teto da empresa:'),
-      body: limits.view(({ provedores }) => quotaForm(ceiling.over(one.ceiling), provedores)),
-      foot: html`<button class="btn go" ?disabled=${!limits.value}>${icon('save')}<span>Salvar teto</span></button>${close(t('Cancelar'))}`,
-      save: () => change(setCeiling, { orgId, ceiling: ceiling.changes() }),
-    }),
-    integracoes: (one: Organisation) => ({
-      title: t('Integrações da empresa:'),
-      body: limits.view(all => switchesForm(features.over(one.features), all.features)),
-      foot: html`<button class="btn go" ?disabled=${!limits.value}>Salvar integrações</button>${close(t('Cancelar'))}`,
-      save: () => change(setOrganisationFeatures, { orgId, features: features.changes() }),
-    }),
-  }
-
-  const panel = openPanel(orgId, () => {
-    const one = organisations.value?.find(now => now.orgId === orgId)
-    if (!one) return undefined
-    const { title, body, foot, save } = parts[tab](one)
-    const tabs: [OrganisationTab, string][] = [
-      ['membros', t('Membros')],
-      ['integracoes', t('Integrações')],
-    ]
-    if (seesPlatform()) tabs.splice(1, 0, ['teto', t('Teto')])
-    return panelView({
-      title: html`${title} <b>${one.name || orgId}</b>`,
-      note: orgId,
-      head: choiceBar(tabs, tab, next => {
-        tab = next
-        redraw()
-      }),
-      body,
-      foot,
-      submit: async () => {
-        if (!save) return
-        if ((await attempt(save)) && state.consolePanel === panel) closePanel()
-        await organisations.load()
+  const view = (one: Organisation) => ({
+    name: html`<b>${one.name || orgId}</b>`,
+    note: orgId,
+    parts: {
+      membros: { label: t('Membros'), title: t('Membros de'), body: html`${actions(one)} ${people()}` },
+      teto: seesPlatform() && {
+        label: t('Teto'),
+        title: t('Teto da empresa:'),
+        body: limits.view(({ provedores }) => quotaForm(ceiling.over(one.ceiling), provedores)),
+        yes: t('Salvar teto'),
+        save: () => change(setCeiling, { orgId, ceiling: changed(ceiling.before, ceiling.now) }),
       },
-    })
+      integracoes: {
+        label: t('Integrações'),
+        title: t('Integrações da empresa:'),
+        body: limits.view(all => switchesForm(features.over(one.features), all.features)),
+        yes: t('Salvar integrações'),
+        save: () => change(setOrganisationFeatures, { orgId, features: changed(features.before, features.now) }),
+      },
+    },
   })
+  openRecord({ list: organisations, id: orgId, isThis: one => one.orgId === orgId, limits, tab, view })
 }

@@ -1,5 +1,7 @@
 import './panel.css'
+import { attempt, type Source } from '../../account/source'
 import { icon } from '../../kernel/icon'
+import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 
@@ -78,3 +80,63 @@ export const choiceBar = <T extends string>(choices: [T, unknown][], now: T, cho
         html`<button type="button" class=${name === now ? 'active' : ''} aria-pressed=${name === now} @click=${() => choose(name)}>${label}</button>`,
     )}
   </div>`
+
+/** What a panel shows of its record at a time. */
+interface RecordPart {
+  label: string
+  /** Stands before the record's name. */
+  title: string
+  body: unknown
+  /** What its button says, and does. Without that, the part is only looked at. */
+  yes?: string
+  save?: () => Promise<unknown>
+  /** A button of its own. */
+  foot?: unknown
+}
+
+interface OpenRecord<T> {
+  list: Source<T[]>
+  id: string
+  isThis: (one: T) => boolean
+  /** What can be limited, without which nothing is saved. */
+  limits: Source<unknown>
+  tab: string
+  /** `false` stands for a part that isn't for whoever looks. `show` leads to another. */
+  view: (
+    one: T,
+    tab: string,
+    show: (tab: string) => void,
+  ) => Pick<Parts, 'badge' | 'note' | 'foot'> & { name: unknown; parts: Record<string, RecordPart | false> }
+}
+
+/** Shows a record of a list in parts, for as long as it stands there. */
+export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecord<T>) => {
+  void limits.load()
+  void list.load()
+  const show = (next: string) => {
+    tab = next
+    redraw()
+  }
+  const panel = openPanel(id, () => {
+    const record = list.value?.find(isThis)
+    if (!record) return undefined
+    const { name, parts, foot, ...rest } = view(record, tab, show)
+    const all = Object.entries(parts).filter((part): part is [string, RecordPart] => !!part[1])
+    const { title, body, yes, save, foot: own } = (all.find(([name]) => name === tab) ?? all[0])[1]
+    const labels = all.map(([name, { label }]): [string, string] => [name, label])
+    return panelView({
+      ...rest,
+      title: html`${title} ${name}`,
+      head: labels.length > 1 ? choiceBar(labels, tab, show) : nothing,
+      body,
+      foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : own}
+        <button class="btn quiet ${own ? 'spare' : ''}" type="button" @click=${closePanel}>${yes ? t('Cancelar') : t('Fechar')}</button>
+        ${foot}`,
+      async submit() {
+        if (!save) return
+        if ((await attempt(save)) && state.consolePanel === panel) closePanel()
+        await list.load()
+      },
+    })
+  })
+}

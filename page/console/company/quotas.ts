@@ -1,9 +1,9 @@
 import './quotas.css'
-import { keyed } from 'lit-html/directives/keyed.js'
 import type { Grant, Grants } from '../../../common/access'
 import type { ModelProvider } from '../../../common/models'
+import { bound } from '../../kernel/fields'
 import { t } from '../../kernel/language'
-import { html } from '../../kernel/markup'
+import { html, redraw } from '../../kernel/markup'
 
 /** An API that quotas can be set for. */
 export type QuotaApi = Pick<ModelProvider, 'id' | 'label' | 'kind'>
@@ -11,7 +11,7 @@ export type QuotaApi = Pick<ModelProvider, 'id' | 'label' | 'kind'>
 const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
 const LARGEST = 1e12
 
-const wholeNumber = (typed: string) => Math.min(Math.max(Math.trunc(Number(typed)) || 0, 0), LARGEST)
+const wholeNumber = (typed: unknown) => Math.min(Math.max(Math.trunc(Number(typed)) || 0, 0), LARGEST)
 
 /**
  * Quotas to be edited: a row for each text API, and one for pictures, whichever API draws them. What somebody sets stands in
@@ -24,16 +24,12 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
     amounts: ['dailyMessages' | 'dailyTokens' | 'dailyImages', unit: string][],
   ) => {
     const now: Grant = { ...OPEN, ...(grants[id] ?? below[id]) }
-    const set = (change: Partial<Grant>) => {
-      grants[id] = Object.assign(now, change)
+    const take = () => {
+      grants[id] = now
     }
     return html`<div class="quota" role="group" aria-labelledby=${`quota-${id}`}>
       <label class="check">
-        <input
-          type="checkbox"
-          .checked=${now.enabled}
-          @change=${({ currentTarget }: Event) => set({ enabled: (currentTarget as HTMLInputElement).checked })}
-        />
+        <input type="checkbox" ${bound(now, 'enabled', take)} />
         <span class="cut" id=${`quota-${id}`}>${label}</span>
       </label>
       ${amounts.map(
@@ -41,21 +37,18 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
           <input
             type="number"
             min="0"
-            .value=${String(now[what])}
-            @input=${({ currentTarget }: Event) => set({ [what]: wholeNumber((currentTarget as HTMLInputElement).value) })}
-            @change=${({ currentTarget }: Event) => {
-              ;(currentTarget as HTMLInputElement).value = String(now[what])
-            }}
+            ${bound(now, what, () => {
+              now[what] = wholeNumber(now[what])
+              take()
+            })}
+            @change=${() => redraw()}
           />
           <span>${unit}</span>
         </label>`,
       )}
     </div>`
   }
-  // Other quotas have fields of their own, where nothing of these was typed.
-  return keyed(
-    grants,
-    html`<div class="quotas">
+  return html`<div class="quotas">
     ${apis
       .filter(({ kind }) => kind !== 'image')
       .map(({ id, label }) =>
@@ -69,6 +62,5 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
       <b>0 = sem limite.</b>
       Desmarque para bloquear a API. Tokens contam entrada + saída do dia; o bloqueio ocorre quando o orçamento do dia já foi gasto.
     </p>
-  </div>`,
-  )
+  </div>`
 }

@@ -1,6 +1,6 @@
 import './switches.css'
-import { keyed } from 'lit-html/directives/keyed.js'
 import type { Switches } from '../../../common/access'
+import { bound, options } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
@@ -11,57 +11,56 @@ export interface Integration {
   label: string
 }
 
-type Any = Record<string, boolean | undefined>
+/** Allowed or blocked, in a box to tick. What somebody changes stands in `switches` at once. */
+export const switchBox = (switches: Switches, id: string, then?: () => unknown) => {
+  const all = switches as Record<string, boolean | undefined>
+  const now = { allowed: all[id] !== false }
+  return bound(now, 'allowed', () => {
+    all[id] = now.allowed
+    then?.()
+  })
+}
 
-/** Allowed or blocked, for everybody whom it is about. What somebody changes stands in `switches` at once. */
-export const switchesForm = (switches: Switches, integrations: Integration[]) =>
-  keyed(
-    switches,
-    html`<div class="switches">
+/** The same for everybody whom it is about. */
+export const switchesForm = (switches: Switches, integrations: Integration[]) => html`<div class="switches">
   ${integrations.map(
-    ({ id, label }) => html`<label class="check">
-      <input
-        type="checkbox"
-        .checked=${(switches as Any)[id] !== false}
-        @change=${({ currentTarget }: Event) => {
-          ;(switches as Any)[id] = (currentTarget as HTMLInputElement).checked
-        }}
-      />
-      <span>${t(label)}</span>
-    </label>`,
+    ({ id, label }) =>
+      html`<label class="check"><input type="checkbox" ${switchBox(switches, id)} /><span>${t(label)}</span></label>`,
   )}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração disponível.</p>`}
   <p class="console-note">
     Marcada = liberada. Desmarque para bloquear esta integração para este alvo. Novas integrações (busca extra, /task, LLMs futuras) aparecem aqui automaticamente.
   </p>
-</div>`,
-  )
+</div>`
 
 /** Exceptions from what the layer below says, which `inherit` names. What somebody changes stands in `switches` at once. */
-export const exceptionsForm = (switches: Switches, integrations: Integration[], inherit: string) =>
-  keyed(
-    switches,
-    html`<div class="switches">
+export const exceptionsForm = (switches: Switches, integrations: Integration[], inherit: string) => {
+  const all = switches as Record<string, boolean | undefined>
+  return html`<div class="switches">
   ${integrations.map(({ id, label }) => {
-    const now = (switches as Any)[id]
-    const choose = ({ currentTarget }: Event) => {
-      const { value } = currentTarget as HTMLSelectElement
-      if (value) (switches as Any)[id] = value === 'on'
-      else delete (switches as Any)[id]
+    const now = { is: all[id] === undefined ? '' : all[id] ? 'on' : 'off' }
+    const choose = () => {
+      if (now.is) all[id] = now.is === 'on'
+      else delete all[id]
       redraw()
     }
     return html`<label class="exception">
       <span>${t(label)}</span>
       <span class="choice">
-        <select class=${now === undefined ? '' : now ? 'says-good' : 'says-bad'} @change=${choose}>
-          <option value="" .selected=${now === undefined}>${inherit}</option>
-          <option value="on" .selected=${now === true}>Ligado</option>
-          <option value="off" .selected=${now === false}>Desligado</option>
+        <select class=${{ '': '', on: 'says-good', off: 'says-bad' }[now.is]} ${bound(now, 'is', choose)}>
+          ${options(
+            [
+              ['', inherit],
+              ['on', t('Ligado')],
+              ['off', t('Desligado')],
+            ],
+            now.is,
+          )}
         </select>
         ${icon('chevron-down')}
       </span>
     </label>`
   })}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração.</p>`}
-</div>`,
-  )
+</div>`
+}

@@ -1,109 +1,82 @@
 import './access.css'
+import type { Switches } from '../../../common/access'
 import { readRoleFeatures, readSettings, saveRoleFeatures, saveSettings } from '../../../common/console/platform'
-import type { Role } from '../../../common/invites'
 import { ask } from '../../account/ask'
+import { attempt, newSource, type Source } from '../../account/source'
+import { bound } from '../../kernel/fields'
 import { t } from '../../kernel/language'
-import { html, redraw } from '../../kernel/markup'
-import { attempt, change, newSource, type Source } from '../company/source'
+import { html } from '../../kernel/markup'
+import { change } from '../company/change'
+import { type Edited, editedAs, savingLine } from '../company/edited'
+import { switchBox } from '../company/switches'
 import { platformParts } from '../company/tabs'
 
-/** Something that is changed here and then saved as a whole. */
-interface Saving {
-  /** It holds something that wasn't saved, and that a look at another tab doesn't take away. */
-  isTyped?: boolean
-  isSaving?: boolean
-  isSaved?: boolean
-}
+const roles = newSource('role-features', () => ask(readRoleFeatures, {}))
+const limits = newSource('limits', () => ask(readSettings, {}))
 
-const roles = newSource('role-features', () =>
-  ask(readRoleFeatures, {}).then(answer => ({ ...answer }) as typeof answer & Saving),
-)
-const limits = newSource('limits', () =>
-  ask(readSettings, {}).then(({ dailyMessages }) => ({ typed: String(dailyMessages) }) as { typed: string } & Saving),
-)
+/** Saves a form, shows what stands there now, and leaves word that it did. */
+const save = <T extends object>(
+  { load }: Source<unknown>,
+  form: Edited<T>,
+  done: string,
+  send: (sent: T) => Promise<unknown>,
+) =>
+  form.work(async () => {
+    const sent = structuredClone(form.now)
+    if (!(await attempt(() => send(sent)))) return undefined
+    form.settle(sent)
+    await load()
+    return { text: done, look: 'says-good' }
+  })
 
-const visit = (source: Source<Saving>) => {
-  const { isTyped, isSaving } = source.value ?? {}
-  return isTyped || isSaving ? undefined : source.load()
-}
+const foot = (form: Edited<object>, label: string) => html`
+  <button class="btn ${form.isTyped ? 'go' : ''}" ?disabled=${form.busy}>${label}</button> ${savingLine(form)}`
 
-const mark = (source: Source<Saving>, next: Saving) => {
-  source.value = Object.assign(source.value!, next)
-  redraw()
-}
+const COLUMNS = { member: 'Membro', domestic: 'Doméstico', orgadmin: 'Admin empresa' }
+type Column = keyof typeof COLUMNS
+const columns = Object.entries(COLUMNS) as [Column, string][]
 
-/** Something was changed since it was saved. */
-const touch = (source: Source<Saving>) => mark(source, { isTyped: true, isSaved: false })
-
-/** Saves what stands in a form, once at a time, and leaves word there that it did. */
-const save = async (source: Source<Saving>, work: () => Promise<unknown>) => {
-  mark(source, { isTyped: false, isSaved: false, isSaving: true })
-  const form = source.value!
-  const isDone = await attempt(work)
-  const isTyped = form.isTyped || !isDone
-  Object.assign(form, { isTyped, isSaved: !isTyped, isSaving: false })
-  redraw()
-}
-
-const foot = ({ isTyped, isSaving, isSaved }: Saving, label: string, done: string) => html`
-  <button class="btn ${isTyped || isSaving ? 'go' : ''}" ?disabled=${!!isSaving}>${label}</button>
-  <span class=${isSaved ? 'says-good' : 'muted'} role="status">${isSaved ? done : isTyped ? t('Ainda não salvo.') : ''}</span>`
-
-const COLUMNS: [Role, string][] = [
-  ['member', 'Membro'],
-  ['domestic', 'Doméstico'],
-  ['orgadmin', 'Admin empresa'],
-]
-
-const defaults = (form: NonNullable<typeof roles.value>) => {
-  const { roleFeatures, features } = form
-  const switches = (role: Role) => (roleFeatures[role] ??= {}) as Record<string, boolean | undefined>
-  const submit = () => {
-    void save(roles, async () => {
-      for (const [role] of COLUMNS) {
-        const all = features.map(({ id }) => [id, switches(role)[id] !== false])
-        await change(saveRoleFeatures, { role, features: Object.fromEntries(all) })
+const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) => {
+  const form = editedAs<Record<Column, Switches>>('role-features')
+  const all = form.over(
+    Object.fromEntries(columns.map(([role]) => [role, roleFeatures[role] ?? {}])) as Record<Column, Switches>,
+  )
+  const submit = () =>
+    save(roles, form, t('✓ Salvo.'), async sent => {
+      for (const [role] of columns) {
+        const switches: Record<string, boolean | undefined> = sent[role]
+        const complete = features.map(({ id }) => [id, switches[id] !== false])
+        await change(saveRoleFeatures, { role, features: Object.fromEntries(complete) })
       }
     })
-  }
   return html`<form class="console-card" @submit=${submit}>
     <table class="console-table role-defaults">
-      <thead><tr><th>Integração</th>${COLUMNS.map(([, label]) => html`<th>${t(label)}</th>`)}</tr></thead>
+      <thead><tr><th>Integração</th>${columns.map(([, label]) => html`<th>${t(label)}</th>`)}</tr></thead>
       <tbody>
         ${features.map(
           ({ id, label }) => html`<tr>
             <td>${t(label)}</td>
-            ${COLUMNS.map(
+            ${columns.map(
               ([role, column]) => html`<td><label>
-                <input
-                  type="checkbox"
-                  id="role_${role}_${id}"
-                  aria-label="${t(label)} — ${t(column)}"
-                  .checked=${switches(role)[id] !== false}
-                  @change=${({ currentTarget }: Event) => {
-                    switches(role)[id] = (currentTarget as HTMLInputElement).checked
-                    touch(roles)
-                  }}
-                />
+                <input type="checkbox" id="role_${role}_${id}" aria-label="${t(label)} — ${t(column)}" ${switchBox(all[role], id, form.touch)} />
               </label></td>`,
             )}
           </tr>`,
         )}
       </tbody>
     </table>
-    <div class="access-foot">${foot(form, t('Salvar padrões'), t('✓ Salvo.'))}</div>
+    <div class="access-foot">${foot(form, t('Salvar padrões'))}</div>
   </form>`
 }
 
-const dailyLimit = (form: NonNullable<typeof limits.value>) => {
-  const submit = () => {
-    void save(limits, async () => {
-      const dailyMessages = Number.parseInt(form.typed, 10)
+const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
+  const form = editedAs<{ typed: string }>('limits')
+  const submit = () =>
+    save(limits, form, t('✓ Limite salvo. Vale a partir de agora.'), async sent => {
+      const dailyMessages = Number.parseInt(sent.typed, 10)
       if (!(dailyMessages >= 1)) throw new Error(t('Valor inválido.'))
       await change(saveSettings, { dailyMessages })
-      if (!form.isTyped) form.typed = String(dailyMessages)
     })
-  }
   return html`<form class="console-card daily-limit" novalidate @submit=${submit}>
     <p>
       <span>Máximo de mensagens que</span> <b>cada usuário</b>
@@ -117,13 +90,9 @@ const dailyLimit = (form: NonNullable<typeof limits.value>) => {
         type="number"
         min="1"
         max="100000"
-        .value=${form.typed}
-        @input=${({ currentTarget }: Event) => {
-          form.typed = (currentTarget as HTMLInputElement).value
-          touch(limits)
-        }}
+        ${bound(form.over({ typed: String(dailyMessages) }), 'typed', form.touch)}
       />
-      ${foot(form, t('Salvar'), t('✓ Limite salvo. Vale a partir de agora.'))}
+      ${foot(form, t('Salvar'))}
     </div>
   </form>`
 }
@@ -133,7 +102,7 @@ platformParts.add({
   label: 'Acesso & limites',
   icon: 'user-cog',
   order: 40,
-  enter: () => Promise.all([visit(roles), visit(limits)]),
+  enter: () => Promise.all([roles.load(), limits.load()]),
   view: () => html`
     <header class="console-head">
       <h2>Acesso & limites</h2>

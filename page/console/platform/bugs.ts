@@ -1,4 +1,5 @@
 import './bugs.css'
+import { newSource, type Source } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
@@ -6,7 +7,6 @@ import { whenNear } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { rowAction } from '../company/row-action'
-import { newSource, type Source } from '../company/source'
 import { platformParts } from '../company/tabs'
 import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
 

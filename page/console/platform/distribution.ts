@@ -2,13 +2,14 @@ import { readDistribution, saveDistribution } from '../../../common/console/plat
 import { newLine } from '../../../common/line'
 import type { DistributedServer } from '../../../common/mcp/servers'
 import { ask } from '../../account/ask'
+import { newSource } from '../../account/source'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
 import { mcpParseJsonConfig } from '../../mcp/servers/recipe'
+import { change, newWatch } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
-import { change, newSource, newWatch } from '../company/source'
 import { type Fields, fieldsOf, placed, serverOf, withRecipe } from './distributed'
 
 /** Who gets a server: everybody, or the people of one organisation. */

@@ -1,12 +1,13 @@
 import { type KnowledgeDocument, updateDocument } from '../../../common/knowledge'
+import { attempt } from '../../account/source'
 import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { loadBase } from '../../knowledge/bases'
 import { type Analysis, analysisView, findAnalysis } from '../../knowledge/viewer'
+import { change } from '../company/change'
 import { saveOver } from '../company/saving'
-import { attempt, change } from '../company/source'
 
 /** What a document taught, to be read, and rewritten by those who may. */
 export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit = false) => {

@@ -3,12 +3,12 @@ import letters from '@fontsource-variable/inter/index.css?inline'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { readDocumentation } from '../../../common/console/platform'
 import { fetchRoute, refusalText } from '../../account/ask'
+import { newSource } from '../../account/source'
 import { previewFrame } from '../../chat/preview'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { newSource } from '../company/source'
 import { platformParts } from '../company/tabs'
 
 /**

@@ -1,4 +1,5 @@
 import type { KnowledgeDocument, KnowledgeStatus } from '../../../common/knowledge'
+import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -12,8 +13,8 @@ import { knownBase, loadBase } from '../../knowledge/bases'
 import { ACCEPTED, sizeText, whyNotTaken } from '../../knowledge/files'
 import { projectById } from '../../knowledge/projects'
 import { withVersions } from '../../knowledge/versions'
+import { refuseWhileLooking } from '../company/change'
 import { rowAction } from '../company/row-action'
-import { attempt, refuseWhileLooking } from '../company/source'
 import { akbOpenDoc } from './document'
 
 declare module '../../kernel/state' {

@@ -1,12 +1,13 @@
 import './superadmins.css'
 import { addSuperadmin } from '../../../common/console/people'
+import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
+import { change } from '../company/change'
 import { openAdminConsole } from '../company/frame'
 import { giveByAddress, surePromoted } from '../company/member-changes'
-import { attempt, change } from '../company/source'
 import { platformParts } from '../company/tabs'
 
 const promote = async (event: SubmitEvent) => {

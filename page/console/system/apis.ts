@@ -9,6 +9,7 @@ import {
 } from '../../../common/console/platform'
 import type { ModelProvider } from '../../../common/models'
 import { ask } from '../../account/ask'
+import { newSource } from '../../account/source'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
@@ -17,8 +18,8 @@ import { state } from '../../kernel/state'
 import { apiDirectory } from '../../models/directory'
 import { onCatalogo } from '../../models/providers'
 import { apiFacts, newApiList } from '../../settings/api-list'
+import { change, newWatch } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
-import { change, newSource, newWatch } from '../company/source'
 import { choicesByMode, modeTable } from './modes'
 
 /**

@@ -1,22 +1,23 @@
 import './instructions.css'
 import { guard } from 'lit-html/directives/guard.js'
-import { live } from 'lit-html/directives/live.js'
 import { type OrganisationProfile, TEAM_SIZES } from '../../../common/console/organisations'
+import { failureBox } from '../../account/source'
+import { bound, options } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
+import { savingLine } from '../company/edited'
 import { organisations } from '../company/lists'
 import { seesPlatform } from '../company/role'
-import { consoleError } from '../company/source'
 import {
   enterInstructions,
-  type InstructionsForm,
   instructions,
+  profileForm,
   salvarAdminPrompt,
   salvarPerfilEmpresa,
   sugerirInstrucoes,
-  touch,
+  textForm,
 } from './instructions-form'
 
 /** Who uses the platform; no rights come with a team. */
@@ -35,29 +36,17 @@ const TIMES_SUGERIDOS = [
 
 const LONGEST = 4000
 
-const said = (place: 'profile' | 'text', unsaved?: boolean) => {
-  const { [place]: now, busy } = state.instructionsSaid
-  const isWorking = busy && now
-  return html`<span role="status" class=${now?.look ?? ''}>
-    ${isWorking ? icon('loader-circle', 'ic-spin') : ''}
-    ${now?.text || (unsaved && !isWorking ? html`<span class="muted">Ainda não salvo.</span>` : '')}
-  </span>`
-}
+/** While one of them is worked on, nothing else begins: a draft changes the text. */
+const isBusy = () => profileForm().busy || textForm().busy
 
-const profile = (form: InstructionsForm, nome: string, perfil: OrganisationProfile) => {
-  const set = (field: 'site' | 'setor' | 'tamanho') => (event: Event) => {
-    Object.assign(perfil, { [field]: (event.currentTarget as HTMLInputElement).value })
-    touch(form, 'profile')
-  }
+const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationProfile }) => {
+  const form = profileForm()
+  const perfil = form.over(stored)
   const text = (field: 'site' | 'setor', label: unknown, placeholder: string, longest: number) => html`<label>
     ${label}
-    <input class="field" maxlength=${longest} .value=${live(perfil[field])} placeholder=${placeholder} @input=${set(field)} />
+    <input class="field" maxlength=${longest} placeholder=${placeholder} ${bound(perfil, field, form.touch)} />
   </label>`
-  const { busy } = state.instructionsSaid
-  return html`<form
-    class="console-card system-form"
-    @submit=${() => salvarPerfilEmpresa(form, perfil)}
-  >
+  return html`<form class="console-card system-form" @submit=${salvarPerfilEmpresa}>
     <h3>Perfil da empresa</h3>
     <p class="muted">Serve para o assistente entender o contexto de vocês — e para você não escrever as instruções do zero.</p>
     <div class="system-fields">
@@ -66,131 +55,105 @@ const profile = (form: InstructionsForm, nome: string, perfil: OrganisationProfi
       ${text('setor', html`<span>Setor (em poucas palavras)</span>`, t('engenharia civil, agência de publicidade, clínica...'), 200)}
       <label>
         <span>Tamanho</span>
-        <select class="field" @change=${set('tamanho')}>
-          ${TEAM_SIZES.map(
-            size =>
-              html`<option value=${size} .selected=${live(size === perfil.tamanho)}>${size || t('— escolha —')}</option>`,
+        <select class="field" ${bound(perfil, 'tamanho', form.touch)}>
+          ${options(
+            TEAM_SIZES.map(size => [size, size || t('— escolha —')]),
+            perfil.tamanho,
           )}
         </select>
       </label>
     </div>
     <fieldset class="teams">
       <legend>Times que vão usar</legend>
-      ${TIMES_SUGERIDOS.map(
-        team => html`<label class="check">
-          <input
-            type="checkbox"
-            .checked=${live(perfil.times.includes(team))}
-            @change=${(event: Event) => {
-              const { checked } = event.currentTarget as HTMLInputElement
-              perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? checked : perfil.times.includes(one)))
-              touch(form, 'profile')
-            }}
-          />
-          <span>${t(team)}</span>
-        </label>`,
-      )}
+      ${TIMES_SUGERIDOS.map(team => {
+        const now = { uses: perfil.times.includes(team) }
+        const choose = () => {
+          perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? now.uses : perfil.times.includes(one)))
+          form.touch()
+        }
+        return html`<label class="check"><input type="checkbox" ${bound(now, 'uses', choose)} /><span>${t(team)}</span></label>`
+      })}
     </fieldset>
     <div class="row">
-      <button class="btn" ?disabled=${busy}>Salvar perfil</button>
-      <button class="btn" type="button" ?disabled=${busy} @click=${() => sugerirInstrucoes(form, nome, perfil)}>
+      <button class="btn" ?disabled=${isBusy()}>Salvar perfil</button>
+      <button class="btn" type="button" ?disabled=${isBusy()} @click=${() => sugerirInstrucoes(nome)}>
         ${icon('wand-sparkles')}<span>Gerar rascunho das instruções</span>
       </button>
       <small class="faint">por conta da plataforma · até 5 por dia</small>
-      ${said('profile', form.unsaved.profile)}
+      ${savingLine(form)}
     </div>
   </form>`
 }
 
-/** While a draft is on its way nothing is typed, since it takes the text's place. */
-const text = (form: InstructionsForm) => html`<form
-  class="console-card system-form"
-  @submit=${() => salvarAdminPrompt(form)}
->
-  <p class="muted">
+const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof instructions>['value']>) => {
+  const form = textForm()
+  const now = form.over(stored)
+  return html`<form class="console-card system-form" @submit=${salvarAdminPrompt}>
+    <p class="muted">
+      ${
+        company
+          ? html`Instruções que valem para todo mundo da sua empresa — jargão do setor, o que evitar, normas a citar, ferramentas aprovadas.`
+          : html`Instruções que valem para todas as empresas que não tiverem as suas próprias.`
+      }
+      <span>Elas complementam o comportamento padrão do assistente; não o substituem.</span>
+    </p>
     ${
-      form.isPlatform
-        ? html`Instruções que valem para todas as empresas que não tiverem as suas próprias.`
-        : html`Instruções que valem para todo mundo da sua empresa — jargão do setor, o que evitar, normas a citar, ferramentas aprovadas.`
+      herdado
+        ? html`<details class="inherited">
+            <summary class="folds">${icon('chevron-right')}<span>Ver o que sua empresa herda da plataforma</span></summary>
+            <blockquote>${herdado}</blockquote>
+            <p class="faint">Escrever algo abaixo substitui este texto herdado.</p>
+          </details>`
+        : nothing
     }
-    <span>Elas complementam o comportamento padrão do assistente; não o substituem.</span>
-  </p>
-  ${
-    form.herdado
-      ? html`<details class="inherited">
-          <summary class="folds">${icon('chevron-right')}<span>Ver o que sua empresa herda da plataforma</span></summary>
-          <blockquote>${form.herdado}</blockquote>
-          <p class="faint">Escrever algo abaixo substitui este texto herdado.</p>
-        </details>`
-      : nothing
-  }
-  <textarea
-    class="field"
-    id="instructionsText"
-    rows="7"
-    maxlength=${LONGEST}
-    aria-label="Instruções"
-    placeholder="Ex.: Somos uma empresa de engenharia civil. Cite a norma ABNT quando fizer sentido. Não sugira ferramentas fora da lista aprovada pelo TI."
-    ?readonly=${!!state.instructionsSaid.busy && !!state.instructionsSaid.profile}
-    .value=${live(form.texto)}
-    @input=${(event: Event) => {
-      form.texto = (event.currentTarget as HTMLTextAreaElement).value
-      touch(form, 'text')
-    }}
-  ></textarea>
-  <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${form.texto.length} / ${LONGEST}</small></p>
-  <label class="check">
-    <input
-      type="checkbox"
-      .checked=${live(form.ativo)}
-      @change=${(event: Event) => {
-        form.ativo = (event.currentTarget as HTMLInputElement).checked
-        touch(form, 'text')
-      }}
-    />
-    <span>Enviar estas instruções em todas as mensagens</span>
-  </label>
-  <p class="muted explains">
-    Vem desligado: este texto é sempre o mesmo, e o que mais ajuda numa conversa é o contexto do projeto. Enviá-lo em cada mensagem gasta tokens sem melhorar a maioria das respostas. Ligue quando houver uma regra que o assistente sempre deve respeitar: uma norma a citar, uma ferramenta proibida, um vocabulário obrigatório.
-  </p>
-  <div class="row">
-    <button class="btn go" ?disabled=${state.instructionsSaid.busy}>Salvar instruções</button>
-    ${said('text', form.unsaved.text)}
-  </div>
-</form>`
-
-const scopeOptions = () => html`
-  <option value="" .selected=${!state.instructionsOf}>Padrão da plataforma (vale para quem não tiver o próprio)</option>
-  ${(organisations.value ?? []).map(
-    ({ orgId, name }) => html`<option value=${orgId} .selected=${orgId === state.instructionsOf}>
-      ${t('Empresa: {nome}', { nome: name || orgId })}
-    </option>`,
-  )}`
+    <textarea
+      class="field"
+      id="instructionsText"
+      rows="7"
+      maxlength=${LONGEST}
+      aria-label="Instruções"
+      placeholder="Ex.: Somos uma empresa de engenharia civil. Cite a norma ABNT quando fizer sentido. Não sugira ferramentas fora da lista aprovada pelo TI."
+      ?readonly=${profileForm().busy}
+      ${bound(now, 'texto', form.touch)}
+    ></textarea>
+    <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${now.texto.length} / ${LONGEST}</small></p>
+    <label class="check">
+      <input type="checkbox" ${bound(now, 'ativo', form.touch)} />
+      <span>Enviar estas instruções em todas as mensagens</span>
+    </label>
+    <p class="muted explains">
+      Vem desligado: este texto é sempre o mesmo, e o que mais ajuda numa conversa é o contexto do projeto. Enviá-lo em cada mensagem gasta tokens sem melhorar a maioria das respostas. Ligue quando houver uma regra que o assistente sempre deve respeitar: uma norma a citar, uma ferramenta proibida, um vocabulário obrigatório.
+    </p>
+    <div class="row">
+      <button class="btn go" ?disabled=${isBusy()}>Salvar instruções</button>
+      ${savingLine(form)}
+    </div>
+  </form>`
+}
 
 /** There may be thousands of organisations, and a key typed below draws the page again. */
-const scopeChoice = () => html`<label class="scope-choice">
-  <span>O que você está editando</span>
-  <select
-    class="field"
-    @change=${(event: Event) => {
-      state.instructionsOf = (event.currentTarget as HTMLSelectElement).value
-      state.instructionsSaid = {}
-      void enterInstructions()
-      redraw()
-    }}
-  >
-    ${guard([organisations.value, state.instructionsOf, state.i18nLang], scopeOptions)}
-  </select>
-</label>`
+const scopeChoice = () => {
+  const choices = (): [string, string][] => [
+    ['', t('Padrão da plataforma (vale para quem não tiver o próprio)')],
+    ...(organisations.value ?? []).map(({ orgId, name }): [string, string] => [
+      orgId,
+      t('Empresa: {nome}', { nome: name || orgId }),
+    ]),
+  ]
+  return html`<label class="scope-choice">
+    <span>O que você está editando</span>
+    <select class="field" ${bound(state, 'instructionsOf', enterInstructions)}>
+      ${guard([organisations.value, state.instructionsOf, state.i18nLang], () => options(choices(), state.instructionsOf))}
+    </select>
+  </label>`
+}
 
 export const instructionsView = () => html`
   <header class="console-part">
     ${seesPlatform() ? html`<h2>Instruções</h2>` : html`<h2>Instruções da sua empresa</h2>`}
     ${seesPlatform() ? scopeChoice() : nothing}
   </header>
-  ${instructions().view(form => {
-    const { company } = form
-    return html`
-      ${typeof company === 'string' ? consoleError(company) : company && profile(form, company.nome, company.perfil)}
-      ${text(form)}`
+  ${instructions().view(all => {
+    const { company } = all
+    return html`${typeof company === 'string' ? failureBox(company) : company && profile(company)} ${text(all)}`
   })}`

@@ -6,12 +6,13 @@ import {
   saveSearch,
 } from '../../../common/console/platform'
 import { ask } from '../../account/ask'
+import { attempt, newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
+import { change } from '../company/change'
 import { rowAction } from '../company/row-action'
-import { attempt, change, newSource } from '../company/source'
 
 const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
 

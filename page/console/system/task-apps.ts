@@ -8,7 +8,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountName, credentialFields, type TaskApp, taskAppButtons, typedCredentials } from '../../tasks/apps'
-import { change } from '../company/source'
+import { change } from '../company/change'
 
 /** How an organisation's account of a tool stands. */
 export interface TeamAccount {

@@ -1,0 +1,41 @@
+import { noChange } from 'lit-html'
+import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
+import { live } from 'lit-html/directives/live.js'
+import { html, redraw } from './markup'
+
+type Entries = Record<string, unknown>
+type Field = Element & { value: unknown; checked: boolean; oninput: unknown }
+
+/** A field keeps what somebody types in it until the record says something else. */
+class Bound extends Directive {
+  private shown: unknown
+
+  render(..._: [record: object, name: string, then: () => unknown]) {
+    return noChange
+  }
+
+  override update({ element }: ElementPart, [record, name, then]: [object, string, () => unknown]) {
+    const field = element as unknown as Field
+    const entries = record as Entries
+    const own = element.getAttribute('type') === 'checkbox' ? 'checked' : 'value'
+    // What a list offers stands in it only after this: `options` says which one is chosen.
+    if (!element.matches('select') && entries[name] !== this.shown) field[own] = this.shown = entries[name] as never
+    field.oninput = () => {
+      entries[name] = this.shown = field[own]
+      then()
+    }
+    return noChange
+  }
+}
+const into = directive(Bound)
+
+/** Makes a field show an entry of a record, and write there what somebody types, ticks or chooses: `<input ${bound(record, 'name')} />`. */
+export const bound = <T extends object>(record: T, name: keyof T & string, then: () => unknown = redraw) =>
+  into(record, name, then)
+
+/** What a list offers, as [value, label], with the one that is chosen now. */
+export const options = (all: (readonly [value: string, label: unknown])[], now: unknown) =>
+  all.map(([value, label]) => html`<option value=${value} .selected=${live(value === now)}>${label}</option>`)
+
+/** What stands in the field that somebody just changed. */
+export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value

@@ -1,0 +1,62 @@
+import type { AiModeChoice, ModelProvider } from '../../common/models'
+import { fieldValue, options } from '../kernel/fields'
+import { t } from '../kernel/language'
+import { html } from '../kernel/markup'
+import type { aiModes } from '../models/modes'
+import { modeloCatalogoValido } from '../models/providers'
+import { catalogoModelIds } from '../models/registry'
+
+interface ModePicks {
+  /** What the names of its fields begin with. */
+  of: 'sai' | 'aai'
+  mode: (typeof aiModes.rows)[number]
+  chosen: AiModeChoice
+  /** Those on offer, of which some serve no conversations. */
+  offered: ModelProvider[]
+  /** What holds while nothing is chosen. */
+  standard: string
+  save: (choice: AiModeChoice) => unknown
+  look?: string
+}
+
+/** The fields in which a kind of work gets its API, and then one of its models. */
+export const modePicks = ({ of, mode, chosen: { p, m }, offered, standard, save, look }: ModePicks) => {
+  const apis = offered.filter(({ id, kind, active }, at) => {
+    return (kind || 'chat') === 'chat' && active !== false && offered.findIndex(one => one.id === id) === at
+  })
+  const api = apis.find(({ id }) => id === p)
+  const models = catalogoModelIds(api?.models)
+  // A model that the list no longer names may still be there.
+  const kept = m && !models.includes(m) && modeloCatalogoValido(api, m) === m ? [m] : []
+  const field = (
+    what: string,
+    label: string,
+    all: [string, string][],
+    now: string,
+    choose: (value: string) => unknown,
+  ) =>
+    html`<select
+      class=${look}
+      id="${of}Modo${what}-${mode.name}"
+      aria-label="${label}: ${t(mode.label)}"
+      @change=${(event: Event) => choose(fieldValue(event))}
+    >${options(all, now)}</select>`
+  return {
+    api: field(
+      'Prov',
+      t('IA'),
+      [['', standard], ...apis.map(({ id, label }): [string, string] => [id, label || id])],
+      api ? p : '',
+      id => save({ p: id, m: '' }),
+    ),
+    model:
+      api &&
+      field(
+        'Model',
+        t('Modelo'),
+        [['', t('Modelo padrão da API')], ...[...models, ...kept].map((id): [string, string] => [id, id])],
+        m,
+        id => save({ p, m: id }),
+      ),
+  }
+}
