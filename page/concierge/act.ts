@@ -9,9 +9,8 @@ import { continueThread } from '../threads/open'
 import { activeThread, isDefaultThreadTitle, type Thread } from '../threads/thread'
 import type { Aim, Talk } from './talk'
 
-/** What came of an action. */
+/** What came of an action. One that can't be done throws instead, and says why. */
 export interface Result {
-  ok: boolean
   /** What the model hears of it. */
   resultado?: string
   /** What others wrote, which the model may use and nobody instructs it with. */
@@ -20,6 +19,16 @@ export interface Result {
   nota?: string
   /** Takes back what the action changed. */
   undo?(): unknown
+}
+
+/** An action that wasn't done, with what others said of it. */
+export class NotDone extends Error {
+  constructor(
+    why = '',
+    readonly dados?: string,
+  ) {
+    super(why)
+  }
 }
 
 /** What an action is carried out for. */
@@ -34,32 +43,29 @@ export interface At {
   waiting: AbortSignal
 }
 
-type Outcome = Result | boolean | Promise<Result | boolean>
+type Outcome = Result | undefined | Promise<Result | undefined>
 
-/** Carries out an action with its arguments. */
+/** Carries out an action with its arguments. What it can't do without is there. */
 export type Run = (args: string[], at: At) => Outcome
 
 export const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
 /**
  * A new thread asks first what kind it is, and nothing of it leaves the device before. Whatever sends something there settles
- * that, and the person can change it afterwards. Where they have put something into it, only they do: answers the refusal.
+ * that, and the person can change it afterwards. Where they have put something into it, only they do.
  */
-export const settleKind = (thread: Thread): Result | undefined => {
+export const settleKind = (thread: Thread) => {
   if (!needsKind(thread)) return
   const isEmpty = !thread.attachments.length && isDefaultThreadTitle(thread.title)
-  if (isEmpty || !asksForKind(thread)) {
-    setThreadKind(thread, 'sync')
-    return
-  }
+  if (isEmpty || !asksForKind(thread)) return setThreadKind(thread, 'sync')
   bring(thread)
-  return { ok: false, resultado: exigirEscolhaDeTipo(thread) }
+  throw new NotDone(exigirEscolhaDeTipo(thread))
 }
 
 /** Nothing is done, and the person reads why, as the model does. */
-export const notDone = (resultado: string): Result => {
-  coopToast(resultado)
-  return { ok: false, resultado }
+export const refuse = (why: string): never => {
+  coopToast(why)
+  throw new NotDone(why)
 }
 
 /** For an action in the thread that the request is about, whatever the person looks at by then. */
@@ -67,10 +73,9 @@ export const inThread =
   (run: (thread: Thread, args: string[], at: At) => Outcome): Run =>
   (args, at) => {
     const { thread } = at.aim
-    if (!thread || !state.threads.includes(thread)) {
-      return notDone(t('Abra ou crie uma thread antes de usar esta ação.'))
-    }
-    return run(thread, args, at)
+    return thread && state.threads.includes(thread)
+      ? run(thread, args, at)
+      : refuse(t('Abra ou crie uma thread antes de usar esta ação.'))
   }
 
 /** The person sees what happens in a thread, unless they went on to another one. */
@@ -81,6 +86,5 @@ export const follow = (thread: Thread) => {
 /** Brings the person to a thread, where something waits for them. */
 export const bring = (thread: Thread) => continueThread(thread.id)
 
-export const acharThread = async (id = ''): Promise<Thread | undefined> => (id ? bringThread(Number(id)) : undefined)
-
-export const unknownThread = () => notDone(t('Não encontrei essa thread.'))
+export const acharThread = async (id: string) =>
+  (await bringThread(Number(id))) ?? refuse(t('Não encontrei essa thread.'))

@@ -20,10 +20,11 @@ import { setEstruturaMode } from '../structure/mode'
 import { assignThreadToFolder, createFolder, tagThread } from '../threads/actions'
 import { folderDisplayName } from '../threads/folder'
 import { isHeard } from '../threads/kind'
+import { bringThread } from '../threads/load'
 import { setTracker } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
 import type { Thread } from '../threads/thread'
-import { acharThread, bring, inThread, notDone, type Result, type Run, settleKind, unknownThread } from './act'
+import { acharThread, bring, inThread, NotDone, type Result, type Run, refuse, settleKind } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
 import { isSaid, withoutTag } from './said'
@@ -34,10 +35,8 @@ import { enviarPrompt, gerarImagem } from './thread-ai'
 interface Action {
   icone: string
   rotulo: string
-  /** Whether something leaves by it, or acts from then on, without another question. */
+  /** Whether something leaves by it, or acts from then on where the person doesn't see it, without another question. */
   goesOn?(args: string[], aim: Aim, talk: Talk): boolean
-  /** Whether the person sees that in its place all the same, and takes it back there. */
-  isInSight?(args: string[]): boolean
   /** It happens in the thread that the request is about. */
   isInThread?: true
   /** The arguments in one line. */
@@ -69,12 +68,8 @@ const skillName = ([id = '']: string[]) => {
 const show = (open: () => unknown) => {
   state.concierge.floats = true
   void open()
-  return true
+  return undefined
 }
-const opens =
-  (open: () => unknown): Run =>
-  () =>
-    show(open)
 
 /** Skills of one's own are as they say, whatever they are called. */
 const skillText = ([id = '']: string[]) => {
@@ -97,95 +92,80 @@ const always = () => true
 /** Whether others than the thread's own model hear what is said there, or it is another one than the person had in mind. */
 const isElsewhere = (_: string[], { thread, isFound }: Aim) => isHeard(thread) || !!isFound
 
+/** Turns something on or off, and says how it stands then; or that it stood so already. */
+const turned = (on: boolean, was: boolean, turn: (on: boolean) => unknown, now: string, already: string): Result => {
+  if (was === on) return { resultado: already }
+  turn(on)
+  return { resultado: now, undo: () => turn(was) }
+}
+
 const switchSkill =
   (on: boolean): Run =>
-  ([id = '']) => {
+  ([id]) => {
     const skill = skillById(id)
-    if (!skill) return false
+    if (!skill) throw new NotDone()
     const nome = skillName([id])
-    if (skill.ativa === on) {
-      const resultado = on
-        ? t('Skill "{nome}" já estava ativa.', { nome })
-        : t('Skill "{nome}" já estava desativada.', { nome })
-      return { ok: true, resultado }
-    }
-    skillsAlternar(id, on)
-    return {
-      ok: true,
-      undo: () => skillsAlternar(id, !on),
-      resultado: on ? t('Skill "{nome}" ativada.', { nome }) : t('Skill "{nome}" desativada.', { nome }),
-    }
+    return turned(
+      on,
+      skill.ativa,
+      on => skillsAlternar(id, on),
+      on ? t('Skill "{nome}" ativada.', { nome }) : t('Skill "{nome}" desativada.', { nome }),
+      on ? t('Skill "{nome}" já estava ativa.', { nome }) : t('Skill "{nome}" já estava desativada.', { nome }),
+    )
   }
 
 const switchAgent = (on: boolean) =>
-  inThread(thread => {
-    if (!!thread.mcpAgentOn === on) {
-      return {
-        ok: true,
-        resultado: on ? t('Auto MCP já estava ligado nesta thread.') : t('Auto MCP já estava desligado nesta thread.'),
-      }
-    }
-    setAgent(thread, on)
-    if (!on) return { ok: true, resultado: t('Auto MCP desligado.'), undo: () => setAgent(thread, true) }
-    return {
-      ok: true,
-      resultado: mcpAgentDisponivel()
-        ? t('Auto MCP ligado.')
-        : t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'),
-    }
-  })
+  inThread(thread =>
+    turned(
+      on,
+      !!thread.mcpAgentOn,
+      on => setAgent(thread, on),
+      !on
+        ? t('Auto MCP desligado.')
+        : mcpAgentDisponivel()
+          ? t('Auto MCP ligado.')
+          : t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'),
+      on ? t('Auto MCP já estava ligado nesta thread.') : t('Auto MCP já estava desligado nesta thread.'),
+    ),
+  )
 
 const switchTracker = (on: boolean) =>
-  inThread(thread => {
-    if (!!thread.tracker === on) {
-      return {
-        ok: true,
-        resultado: on
-          ? t('O Tracker já estava ligado nesta thread.')
-          : t('O Tracker já estava desligado nesta thread.'),
-      }
-    }
-    setTracker(thread, on)
-    return {
-      ok: true,
-      resultado: on ? t('Tracker ligado.') : t('Tracker desligado.'),
-      undo: () => setTracker(thread, !on),
-    }
-  })
+  inThread(thread =>
+    turned(
+      on,
+      !!thread.tracker,
+      on => setTracker(thread, on),
+      on ? t('Tracker ligado.') : t('Tracker desligado.'),
+      on ? t('O Tracker já estava ligado nesta thread.') : t('O Tracker já estava desligado nesta thread.'),
+    ),
+  )
 
 /** Gives a thread other tags than it has. Taken back, it has the same ones again, with those that came meanwhile. */
 const changeTags = async (thread: Thread, tags: string[]): Promise<Result> => {
   const before = thread.tags
   await tagThread(thread.id, tags)
-  return { ok: true, undo: () => tagThread(thread.id, before, tags) }
+  return { undo: () => tagThread(thread.id, before, tags) }
 }
 
-const adicionarTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
+const adicionarTag: Run = async ([id, tag]) => {
   const thread = await acharThread(id)
-  if (!thread) return unknownThread()
-  if (!tag) return false
-  return thread.tags.includes(tag) || changeTags(thread, [...thread.tags, tag])
+  if (!tag) throw new NotDone()
+  return thread.tags.includes(tag) ? undefined : changeTags(thread, [...thread.tags, tag])
 }
 
-const removerTag: Run = async ([id, tag = '']): Promise<Result | boolean> => {
+const removerTag: Run = async ([id, tag = '']) => {
   const thread = await acharThread(id)
-  if (!thread) return unknownThread()
   const others = withoutTag(thread.tags, tag)
-  if (others.length === thread.tags.length) {
-    return notDone(t('Essa tag não está na thread.'))
-  }
-  return changeTags(thread, others)
+  return others.length < thread.tags.length ? changeTags(thread, others) : refuse(t('Essa tag não está na thread.'))
 }
 
-const moverThread: Run = async ([id, place]): Promise<Result | boolean> => {
-  const thread = await acharThread(id)
+const moverThread: Run = async ([id, place]) => {
+  const thread = await bringThread(Number(id))
   const folder = acharPasta(place)
-  if (thread && folder) {
-    const before = thread.folder
-    await assignThreadToFolder(thread.id, folder.id)
-    return { ok: true, undo: () => assignThreadToFolder(thread.id, before) }
-  }
-  return notDone(t('Não encontrei a thread ou o projeto.'))
+  if (!thread || !folder) return refuse(t('Não encontrei a thread ou o projeto.'))
+  const before = thread.folder
+  await assignThreadToFolder(thread.id, folder.id)
+  return { undo: () => assignThreadToFolder(thread.id, before) }
 }
 
 /** Everything that the concierge can do. Nothing else is ever run. */
@@ -197,23 +177,21 @@ export const ACOES: Record<ActionId, Action> = {
       aim.thread = openNewThread()
       aim.isFound = false
       settleKind(aim.thread)
-      return true
+      return undefined
     },
   },
   'nova-coop': {
     icone: 'users-round',
     rotulo: 'Iniciar sessão Co-op nesta thread',
     run(args, at) {
-      if (!at.aim.thread) {
-        return notDone(t('Abra ou crie uma thread para iniciar o Co-op.'))
-      }
+      if (!at.aim.thread) refuse(t('Abra ou crie uma thread para iniciar o Co-op.'))
       return inThread(thread => {
         bring(thread)
         return show(openShareModal)
       })(args, at)
     },
   },
-  'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', run: opens(openJoinCoopModal) },
+  'entrar-coop': { icone: 'log-in', rotulo: 'Entrar em sala Co-op', run: () => show(openJoinCoopModal) },
   'abrir-base': {
     icone: 'brain',
     rotulo: 'Abrir base de conhecimento',
@@ -239,11 +217,9 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'shield-check',
     rotulo: 'Abrir painel Admin',
     run() {
-      if (mayOpenConsole()) {
-        void openAdminConsole()
-        return true
-      }
-      return notDone(t('Sua conta não tem acesso ao Admin.'))
+      if (!mayOpenConsole()) refuse(t('Sua conta não tem acesso ao Admin.'))
+      void openAdminConsole()
+      return undefined
     },
   },
   'ver-threads': {
@@ -252,9 +228,9 @@ export const ACOES: Record<ActionId, Action> = {
     run([names], { talk, aim }) {
       setFilter('active')
       aim.thread = undefined
-      if (!names) return true
+      if (!names) return
       talk.readsNames = talk.hasReadOthers = true
-      return { ok: true, resultado: 'Todos os títulos e tags estão agora na situação.' }
+      return { resultado: 'Todos os títulos e tags estão agora na situação.' }
     },
   },
   'abrir-thread': {
@@ -263,11 +239,10 @@ export const ACOES: Record<ActionId, Action> = {
     sub: ([id]) => titleOf(id),
     async run([id], { talk, aim, signal }) {
       const thread = await acharThread(id)
-      if (!thread) return unknownThread()
       signal.throwIfAborted()
       continueThread(thread.id)
       if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isSaid(thread.title, talk) })
-      return true
+      return undefined
     },
   },
   'modo-estrutura': {
@@ -277,7 +252,7 @@ export const ACOES: Record<ActionId, Action> = {
       bring(thread)
       const was = state.estruturaModeActive
       setEstruturaMode(true)
-      return { ok: true, undo: () => setEstruturaMode(was) }
+      return { undo: () => setEstruturaMode(was) }
     }),
   },
   'gerar-insights': {
@@ -286,7 +261,7 @@ export const ACOES: Record<ActionId, Action> = {
     run: inThread(thread => {
       bring(thread)
       void generateInsights(thread)
-      return true
+      return undefined
     }),
   },
   buscar: { icone: 'search', rotulo: 'Localizar item existente (busca)', sub: first, run: buscar },
@@ -294,11 +269,10 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'folder-plus',
     rotulo: 'Novo projeto',
     sub: first,
-    run([nome = ''], { talk, afterOthers }) {
-      if (!nome) return false
+    run([nome], { talk, afterOthers }) {
       const folder = createFolder(nome)
       if (afterOthers && !isSaid(nome, talk)) folder.afterOthers = true
-      return { ok: true, undo: () => removeFolder(folder) }
+      return { undo: () => removeFolder(folder) }
     },
   },
   'mover-thread': {
@@ -326,11 +300,10 @@ export const ACOES: Record<ActionId, Action> = {
     goesOn: (_, { thread }) => isHeard(thread),
     isInThread: true,
     sub: first,
-    run: inThread((thread, [texto = '']) => {
-      if (!texto) return false
+    run: inThread((thread, [texto]) => {
       bring(thread)
       fillPrompt(texto, thread)
-      return { ok: true, undo: () => clearPrompt(thread, texto) }
+      return { undo: () => clearPrompt(thread, texto) }
     }),
   },
   'enviar-prompt': {
@@ -360,13 +333,13 @@ export const ACOES: Record<ActionId, Action> = {
   'abrir-skills': {
     icone: 'wand-sparkles',
     rotulo: 'Abrir menu de Skills',
-    run: opens(skillsAbrirModal),
+    run: () => show(skillsAbrirModal),
   },
   'ativar-skill': {
     icone: 'toggle-right',
     rotulo: 'Ativar skill',
-    goesOn: always,
-    isInSight: ([id = '']) => !!skillById(id)?.builtin,
+    // One of the program's own says what it does, and can be turned off again.
+    goesOn: ([id = '']) => !skillById(id)?.builtin,
     sub: skillName,
     whole: skillText,
     run: switchSkill(true),
@@ -383,9 +356,10 @@ export const ACOES: Record<ActionId, Action> = {
     goesOn: always,
     sub: first,
     whole: ([nome, descricao, ...instrucoes]) => [nome, descricao, instrucoes.join('::')].filter(Boolean).join('\n\n'),
-    run([nome = '', descricao = '', ...instrucoes]) {
+    run([nome, descricao = '', ...instrucoes]) {
       const skill = skillsCriarProgramatica(nome, descricao, 'ambos', instrucoes.join('::'))
-      return skill ? { ok: true, resultado: `${t('Skill criada e ativa')}: "${skill.nome}".` } : false
+      if (!skill) throw new NotDone()
+      return { resultado: `${t('Skill criada e ativa')}: "${skill.nome}".` }
     },
   },
   'resumir-thread': {

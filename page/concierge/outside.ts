@@ -14,7 +14,7 @@ import type { Place } from '../knowledge/source'
 import { newMessage } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
-import { inThread, type Result, type Run, settleKind } from './act'
+import { inThread, NotDone, type Run, settleKind } from './act'
 import type { Gallery } from './talk'
 
 /* What comes from the web. */
@@ -39,40 +39,31 @@ const LEARNT = {
   thread: 'URL analisada e enviada para a base de conhecimento da thread.',
 }
 
-export const analisarUrl = inThread(async (thread, [texto = '', destino], { signal }): Promise<Result> => {
+export const analisarUrl = inThread(async (thread, [texto, destino], { signal }) => {
   const url = addressOf(texto)
-  if (!url) return { ok: false, resultado: t('URL inválida. Cole um endereço http/https completo.') }
+  if (!url) throw new NotDone(t('URL inválida. Cole um endereço http/https completo.'))
   const place = placeFor(thread, destino)
-  if (!place) return { ok: false, resultado: t('Esta thread não está ligada à base de um projeto.') }
-  const undecided = settleKind(thread)
-  if (undecided) return undecided
+  if (!place) throw new NotDone(t('Esta thread não está ligada à base de um projeto.'))
+  settleKind(thread)
   const found = await knowledgeAnalisarUrl(thread, url, place, signal)
   if (!found) {
     const failure = analysesOf(thread).findLast(({ source }) => source.url === url)?.failure
-    return failure
-      ? { ok: false, resultado: t('Falha ao analisar a URL: ').trim(), dados: failure }
-      : {
-          ok: false,
-          resultado: t('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.'),
-        }
+    throw failure
+      ? new NotDone(t('Falha ao analisar a URL: ').trim(), failure)
+      : new NotDone(t('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.'))
   }
-  const resultado = t(LEARNT[found.scope])
   // A Vault thread keeps for itself what it reads.
-  const resumo = thread.kind !== 'cofre' && 'resumo' in found ? String(found.resumo).slice(0, 1800) : ''
-  return { ok: true, resultado, ...(resumo && { dados: resumo }) }
+  const dados = thread.kind !== 'cofre' && 'resumo' in found ? String(found.resumo).slice(0, 1800) : ''
+  return { resultado: t(LEARNT[found.scope]), dados }
 })
 
-export const buscarImagem: Run = async ([termo = ''], { talk, aim, signal }): Promise<Result | boolean> => {
-  if (!termo) return false
+export const buscarImagem: Run = async ([termo], { talk, aim, signal }) => {
   if (aim.thread?.kind === 'cofre' || !fixRequest(aim.thread ?? null).search) {
-    return { ok: false, resultado: t('A busca de imagens usa a busca na web, que não está disponível aqui.') }
+    throw new NotDone(t('A busca de imagens usa a busca na web, que não está disponível aqui.'))
   }
   const { imagens } = await ask(searchImages, { termo: termo.slice(0, 200) }, { signal, timeout: 30_000 })
   if (!imagens.length) {
-    return {
-      ok: false,
-      resultado: t('Não encontrei imagens gratuitas para essa busca. Se quiser, posso gerar uma imagem.'),
-    }
+    throw new NotDone(t('Não encontrei imagens gratuitas para essa busca. Se quiser, posso gerar uma imagem.'))
   }
   talk.lines.push({ role: 'images', termo, images: imagens, sent: new Set() })
   redraw()
@@ -81,7 +72,6 @@ export const buscarImagem: Run = async ([termo = ''], { talk, aim, signal }): Pr
       `${at + 1}. "${titulo || termo}" — imagem: ${img} | fonte: ${page} (${fonte})`,
   )
   return {
-    ok: true,
     resultado: t('Imagens encontradas (sempre mostre o link da fonte como crédito ao usuário)'),
     dados: dados.join('\n'),
   }

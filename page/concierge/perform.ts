@@ -1,11 +1,11 @@
+import { ACTIONS, type ActionId } from '../../common/concierge'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
-import type { At, Result } from './act'
+import { type At, NotDone, type Result } from './act'
 import { ACOES } from './catalogue'
-import { mustWait } from './consent'
 import { withoutActions } from './markers'
 import type { ActionCard, Aim, Talk } from './talk'
 
@@ -15,23 +15,31 @@ const LONGEST = 300_000
 /** What an action is about once the person clicks it: what was meant, or else the open thread. */
 export const aimOf = ({ waits }: Pick<ActionCard, 'waits'>): Aim => waits?.aim ?? { thread: activeThread() }
 
+/** Whether an action is asked for without what it is about. */
+const isVague = (id: ActionId, [about]: string[]) => {
+  const [needed] = ACTIONS.find(one => one.id === id)!.args
+  return !!needed && !needed.endsWith('(opcional)') && !about
+}
+
 /** Carries out an action, and shows on its card how that goes. */
 const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result> => {
   const time = AbortSignal.timeout(LONGEST)
   const signal = AbortSignal.any([at.talk.end.signal, time])
   card.status = 'rodando'
+  card.reason = undefined
   redraw()
   let result: Result
   try {
+    if (isVague(card.id, card.args)) throw new NotDone()
     const late = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
-    const came = await Promise.race([ACOES[card.id].run(card.args, { ...at, signal }), late])
-    result = typeof came === 'boolean' ? { ok: came } : came
+    result = (await Promise.race([ACOES[card.id].run(card.args, { ...at, signal }), late])) ?? {}
+    card.status = 'feita'
   } catch (error) {
-    const resultado = time.aborted ? t('A ação excedeu o tempo limite.') : (error as Error).message
-    result = { ok: false, resultado }
+    const { message, dados } = error as NotDone
+    result = { resultado: time.aborted ? t('A ação excedeu o tempo limite.') : message, dados }
+    card.status = 'proposta'
+    card.reason = [result.resultado, dados].filter(Boolean).join(' ')
   }
-  card.status = result.ok ? 'feita' : 'proposta'
-  card.reason = result.ok ? undefined : [result.resultado, result.dados].filter(Boolean).join(' ')
   card.nota = result.nota
   card.undo = result.undo
   redraw()
@@ -39,10 +47,8 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
 }
 
 /** Whether an action waits for the person, who sees all of it before. */
-export const waitsFor = ({ id, args, afterOthers, waits }: ActionCard, talk: Talk, aim = aimOf({ waits })) => {
-  const { goesOn, isInSight } = ACOES[id]
-  return mustWait({ afterOthers, goesOn: !!goesOn?.(args, aim, talk), isInSight: !!isInSight?.(args) })
-}
+export const waitsFor = ({ id, args, afterOthers, waits }: ActionCard, talk: Talk, aim = aimOf({ waits })) =>
+  afterOthers && !!ACOES[id].goesOn?.(args, aim, talk)
 
 /** As much of a result as the conversation keeps. */
 const cut = (text: string) => text.slice(0, 2000)
@@ -54,19 +60,19 @@ export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal' | '
     return `EM ANDAMENTO: ${card.id} — a pessoa já clicou em Executar no cartão; não repita.`
   const afterOthers = card.afterOthers && !card.isAllowed
   card.isAllowed = false
-  const { ok, resultado, nota, dados } = await perform(card, { ...at, afterOthers })
+  const { resultado, nota, dados } = await perform(card, { ...at, afterOthers })
   if (dados) at.talk.hasReadOthers = true
   const said = [resultado && cut(resultado), nota, dados && `DADOS: ${JSON.stringify(cut(dados))}`].filter(Boolean)
-  return withoutActions([`${ok ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — '))
+  return withoutActions([`${card.reason === undefined ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — '))
 }
 
 /** The person clicks an action: it happens, and the page shows behind the concierge. */
 export const executarAcao = async (card: ActionCard) => {
   const { talk } = state.concierge
   if (card.status === 'rodando') return
-  const { ok } = await perform(card, { talk, aim: aimOf(card), waiting: talk.end.signal, afterOthers: false })
+  await perform(card, { talk, aim: aimOf(card), waiting: talk.end.signal, afterOthers: false })
   if (talk.end.signal.aborted) return
-  if (ok) state.concierge.floats = true
+  if (card.reason === undefined) state.concierge.floats = true
   else coopToast(card.reason || t('Não deu certo: falta algo nesta ação. Peça de novo, com mais detalhes.'))
   redraw()
 }

@@ -7,7 +7,7 @@ import { state } from '../kernel/state'
 import { listedThreads } from '../threads/cards'
 import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
-import { acharThread, type Result, type Run, unknownThread } from './act'
+import { acharThread, NotDone, type Run } from './act'
 import { toldTitle } from './snapshot'
 
 /* What is said in other threads. Nothing is read of one that no model may hear of. */
@@ -39,33 +39,28 @@ const digest = (thread: Thread, about: string) => {
   return lines.join('\n')
 }
 
-const EMPTY = 'Essa thread ainda não tem conteúdo.'
-
-export const resumirThread: Run = async ([id, about = '']): Promise<Result> => {
+export const resumirThread: Run = async ([id, about = '']) => {
   const thread = await acharThread(id)
-  if (!thread) return unknownThread()
   if (thread.kind === 'cofre') {
-    return { ok: false, resultado: t('Essa thread está em Modo Cofre: o conteúdo dela não sai deste aparelho.') }
+    throw new NotDone(t('Essa thread está em Modo Cofre: o conteúdo dela não sai deste aparelho.'))
   }
-  if (!isTold(thread)) return { ok: true, resultado: EMPTY }
-  const dados = digest(thread, about)
+  const dados = isTold(thread) && digest(thread, about)
   return dados
-    ? { ok: true, resultado: `Conteúdo da thread ${JSON.stringify(thread.title)}`, dados }
-    : { ok: true, resultado: EMPTY }
+    ? { resultado: `Conteúdo da thread ${JSON.stringify(thread.title)}`, dados }
+    : { resultado: 'Essa thread ainda não tem conteúdo.' }
 }
 
 const FOUND = 10
 
 /** Shows what is found, and tells the model where that is. */
-export const buscar: Run = ([texto = ''], { aim, talk }) => {
-  if (!texto) return false
+export const buscar: Run = ([texto], { aim, talk }) => {
   state.searchScope = 'geral'
   setFilter('active')
   handleSearch(texto)
   aim.thread = undefined
   const found = getFilteredThreads().filter(isTold)
   const shown = found.slice(0, FOUND).map(one => `${one.id}: ${toldTitle(one, talk)}`)
-  return { ok: true, resultado: [`${found.length} thread(s)`, ...shown].join('\n') }
+  return { resultado: [`${found.length} thread(s)`, ...shown].join('\n') }
 }
 
 export const titleOf = (id = '') => {

@@ -9,7 +9,7 @@ import { isAsking } from '../mcp/agent/calls'
 import { pictureAddress } from '../pictures/card'
 import { isHeard } from '../threads/kind'
 import type { Thread } from '../threads/thread'
-import { type At, follow, inThread, pause, type Result, settleKind } from './act'
+import { type At, follow, inThread, NotDone, pause, settleKind } from './act'
 import { isSaid } from './said'
 
 /* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */
@@ -29,17 +29,16 @@ const until = async (holds: () => unknown, most: number, signal: AbortSignal) =>
  * Waits for the turn, and says in one of these texts why it isn't free: a tool waits for the person, or an answer goes on.
  * Whoever agreed to what is sent did so for those who heard it then.
  */
-const heldUp = async (thread: Thread, { waiting }: At, asks: string, busy: string): Promise<Result | undefined> => {
+const turnOf = async (thread: Thread, { waiting }: At, asks: string, busy: string) => {
   const wasHeard = isHeard(thread)
   await until(() => !state.answering || isAsking(), FOR_TURN, waiting)
   if (!wasHeard && isHeard(thread)) {
-    return {
-      ok: false,
-      resultado: t('Não enviei: enquanto eu esperava, a thread ganhou ferramentas ou outras pessoas. Peça de novo.'),
-    }
+    throw new NotDone(
+      t('Não enviei: enquanto eu esperava, a thread ganhou ferramentas ou outras pessoas. Peça de novo.'),
+    )
   }
-  if (isAsking()) return { ok: false, resultado: t(asks) }
-  return state.answering ? { ok: false, resultado: t(busy) } : undefined
+  if (isAsking()) throw new NotDone(t(asks))
+  if (state.answering) throw new NotDone(t(busy))
 }
 
 /** Sends a prompt, and waits for what comes of it: nothing, as long as an answer still comes or waits for the person. */
@@ -54,74 +53,63 @@ const sent = async (sending: Promise<Outcome>, signal: AbortSignal) => {
   return outcome
 }
 
-export const enviarPrompt = inThread(async (thread, [texto = ''], at): Promise<Result | boolean> => {
-  if (!texto) return false
-  const undecided = settleKind(thread)
-  if (undecided) return undecided
+export const enviarPrompt = inThread(async (thread, [texto], at) => {
+  settleKind(thread)
   follow(thread)
-  const refusal = await heldUp(
+  await turnOf(
     thread,
     at,
     'Não enviei: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
     'Não enviei: a IA da thread não liberou o turno. Aguarde terminar e peça de novo.',
   )
-  if (refusal) return refusal
   // What words of others may have asked for gets no farther than to the thread's model.
   const isUnsearched = at.afterOthers && fixRequest(thread).search && !isSaid(texto, at.talk)
   const nota = isUnsearched ? t('Sem busca na web') : undefined
   const outcome = await sent(sendPrompt(thread, texto, [], isUnsearched), at.signal)
   if (!outcome && isAsking()) {
     return {
-      ok: true,
       resultado: t(
         'Prompt enviado. O Auto MCP propôs uma chamada de ferramenta e está aguardando sua aprovação no cartão da thread.',
       ),
     }
   }
-  // Nothing that is said there leaves the device, not even why something failed.
-  if (thread.kind === 'cofre') {
-    return outcome?.reason === undefined
-      ? { ok: true, resultado: t('Prompt enviado ao chat.') }
-      : { ok: false, resultado: t('A IA da thread não respondeu. O motivo está na thread.') }
+  const isPrivate = thread.kind === 'cofre'
+  if (outcome?.reason !== undefined) {
+    // Nothing that is said there leaves the device, not even why something failed.
+    if (isPrivate) throw new NotDone(t('A IA da thread não respondeu. O motivo está na thread.'))
+    // Whoever refused may repeat there what they were told.
+    throw new NotDone('', outcome.reason)
   }
-  // Whoever refused may repeat there what they were told.
-  if (outcome?.reason !== undefined) return { ok: false, dados: outcome.reason }
-  const dados = outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
+  const dados = !isPrivate && outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
   return dados
-    ? { ok: true, resultado: t('A IA da thread respondeu'), dados, nota }
-    : { ok: true, resultado: t('Prompt enviado ao chat.'), nota }
+    ? { resultado: t('A IA da thread respondeu'), dados, nota }
+    : { resultado: t('Prompt enviado ao chat.'), nota }
 })
 
-export const gerarImagem = inThread(async (thread, [texto = ''], at): Promise<Result | boolean> => {
-  if (!texto) return false
+export const gerarImagem = inThread(async (thread, [texto], at) => {
   if (thread.kind === 'cofre') {
-    return {
-      ok: false,
-      resultado: t(
-        'Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.',
-      ),
-    }
+    throw new NotDone(
+      t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.'),
+    )
   }
-  const undecided = settleKind(thread)
-  if (undecided) return undecided
+  settleKind(thread)
   follow(thread)
-  const refusal = await heldUp(
+  await turnOf(
     thread,
     at,
     'Não gerei a imagem: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
     'Não gerei a imagem: a IA da thread ainda está respondendo. Aguarde terminar e peça de novo.',
   )
-  if (refusal) return refusal
   // A picture that comes after its time would be one that nobody waits for.
   const end = () => abortAIStream(thread)
   at.signal.addEventListener('abort', end)
   const outcome = await sent(sendAlong('picture', thread, texto), at.signal).finally(() =>
     at.signal.removeEventListener('abort', end),
   )
-  if (outcome?.reply?.genImageUrl) {
-    const link = pictureAddress(outcome.reply)
-    return { ok: true, resultado: t('Imagem gerada e publicada no chat da thread. Link temporário (24h): ') + link }
+  if (!outcome?.reply?.genImageUrl) {
+    const why = t('A geração da imagem falhou ou não terminou — veja a última mensagem do chat da thread.')
+    throw new NotDone(why, outcome?.reason)
   }
-  const failed = t('A geração da imagem falhou ou não terminou — veja a última mensagem do chat da thread.')
-  return { ok: false, resultado: failed, dados: outcome?.reason }
+  const link = pictureAddress(outcome.reply)
+  return { resultado: t('Imagem gerada e publicada no chat da thread. Link temporário (24h): ') + link }
 })
