@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import type { Completion } from './completions'
 import { route } from './route'
 
 const Part = v.variant('type', [
@@ -29,7 +30,7 @@ export const chat = route(
     projectId: v.optional(v.string()),
     messages: v.pipe(v.array(ModelMessage), v.minLength(1)),
   }),
-).answers<{ choices: { message: { role: 'assistant'; content: string } }[] }>()
+).answers<Completion>()
 
 /** What an organisation wants of all its conversations, as a model reads it. */
 export const followed = (instructions: string) =>

@@ -28,11 +28,14 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
   card.status = 'rodando'
   card.reason = undefined
   redraw()
+  const run = async () => {
+    if (isVague(card.id, card.args)) throw new NotDone()
+    return ACOES[card.id].run(card.args, { ...at, signal })
+  }
   let result: Result
   try {
-    if (isVague(card.id, card.args)) throw new NotDone()
     const late = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
-    result = (await Promise.race([ACOES[card.id].run(card.args, { ...at, signal }), late])) ?? {}
+    result = (await Promise.race([run(), late])) ?? {}
     card.status = 'feita'
   } catch (error) {
     const { message, dados } = error as NotDone

@@ -17,8 +17,8 @@ import { type Backend, type Caller, post } from '../api/route'
 import { type Form, passOn } from '../models/answer'
 import { modelOf, stale } from '../models/chat'
 import { modelFor } from '../models/choices'
-import { streamText } from '../models/demonstration'
-import { letGo, picturesOf, textOf } from '../models/message'
+import { played } from '../models/demonstration'
+import { letGo, picturesOf, textOf, whole } from '../models/message'
 import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
@@ -66,8 +66,6 @@ const apiFor = async (models: Models, caller: Caller, hasPictures: boolean) => {
 }
 
 export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
-  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
-
   const findImages = openImageBanks(backend.settings, models.outside)
 
   post(app, backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
@@ -85,8 +83,10 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
     const { historico, contexto } = request
     if (questionLength(historico) > LONGEST_QUESTION) throw new Refusal(413, 'O pedido é grande demais.')
     const hasPictures = historico.some(entry => picturesOf(entry))
-    const { api, choice } = await apiFor(models, caller, hasPictures)
-    const { provider } = api
+    const { api: found, choice } = await apiFor(models, caller, hasPictures)
+    const { provider, key } = found
+    const outside = played(() => whole(demonstrateConcierge(historico, contexto)))
+    const api = found.demonstration ? { ...found, outside } : found
     const sees = provider.vision
     const chosen = (hasPictures && sees && provider.visionModel) || modelFor(provider, choice)
     const model = modelOf(provider, chosen)
@@ -99,11 +99,10 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
     const { outgoing } = context.env as HttpBindings
 
     const answer = async (signal: AbortSignal, rooms = ROOMS): Promise<Readable> => {
-      if (api.demonstration) return streamText(demonstrateConcierge(historico, contexto))
       const messages = messagesIn(rooms[0])
-      const ask = { model, messages, stream: true, tracker: false, search: false, temperature: 0.3 }
+      const ask = { model, messages, stream: true, temperature: 0.3 }
       try {
-        const told = await askApi(api, ask, { silence, signal })
+        const told = await askApi(api, ask, { signal })
         letGo(historico, messages, begun)
         return told
       } catch (error) {
@@ -118,7 +117,6 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
     const kind = isAdded(historico.at(-1)!) ? 'step' : 'prompt'
     const begin = (tokens: number) =>
       backend.access.begin(caller.member!, provider, kind, tokens, questionIn(historico))
-    const key = api.demonstration ? undefined : api.key
     return whileWaited(context, signal =>
       keepAlive(outgoing, FORM, () =>
         spend(begin, begun, signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),

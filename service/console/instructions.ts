@@ -22,7 +22,7 @@ const DRAFTS = 5
 
 /** What every conversation follows besides the assistant's own rules. */
 export const addInstructions = async (app: Hono, backend: Backend, models: Models) => {
-  const { store, access, settings } = backend
+  const { store, access } = backend
   await store.batch(
     [
       'create table if not exists instructions (owner text primary key, text text not null, active integer not null) strict',
@@ -81,10 +81,7 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
       })
       if (!rowsAffected)
         throw new Refusal(429, 'Os {n} rascunhos de hoje já foram usados. Amanhã há mais.', { n: DRAFTS })
-      const draft = await draftInstructions(models, profile, {
-        silence: settings.MODEL_SILENCE_SECONDS * 1000,
-        isOperator: runsPlatform(admin),
-      }).catch(async error => {
+      const draft = await draftInstructions(models, profile, runsPlatform(admin)).catch(async error => {
         const sql = 'update instruction_drafts set taken = taken - 1 where owner = ? and day = ?'
         await store.execute({ sql, args })
         throw error

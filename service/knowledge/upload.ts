@@ -6,10 +6,9 @@ import { type UploadLine, type UploadProgress, uploadDocument } from '../../comm
 import { Refusal } from '../api/refusal'
 import { asRefusal, type Backend, type Caller, post } from '../api/route'
 import { answering } from '../memory'
-import { readCompletion, saidIn } from '../models/answer'
+import { askWhole, saidIn } from '../models/answer'
 import { modelFor } from '../models/choices'
 import type { Models } from '../models/offer'
-import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
 import type { AskModel } from './analysis'
 import { addDocument, type BaseOwner, findDocument, type NewDocument } from './documents'
@@ -46,17 +45,14 @@ const patiently = async <Answer>(ask: () => Promise<Answer>, signal: AbortSignal
 }
 
 /** The way to the model that a person has chosen for analyses, or else to the one they talk with. */
-const analystOf = async ({ access, settings }: Backend, models: Models, caller: Caller, signal: AbortSignal) => {
-  const silence = settings.MODEL_SILENCE_SECONDS * 1000
+const analystOf = async ({ access }: Backend, models: Models, caller: Caller, signal: AbortSignal) => {
   const { api, choice } = await models.serving(caller, 'analise')
   if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
   if (api.demonstration) return 'demonstration'
-  const { provider, key } = api
-  const model = modelFor(provider, choice)
+  const model = modelFor(api.provider, choice)
   const ask: AskModel = async messages => {
-    const asked = { stream: false, tracker: false, search: false, temperature: 0.2, model, messages }
-    const read = async () => readCompletion(await askApi(api, asked, { silence, signal }), key)
-    const begin = (tokens: number) => access.begin(caller.member!, provider, 'step', tokens)
+    const read = () => askWhole(api, { temperature: 0.2, model, messages }, signal)
+    const begin = (tokens: number) => access.begin(caller.member!, api.provider, 'step', tokens)
     return saidIn(await spend(begin, messages, signal, () => patiently(read, signal)))
   }
   return ask

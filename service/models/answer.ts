@@ -11,6 +11,8 @@ import { readJson } from '../json'
 import { answering } from '../memory'
 import { complaintOf, refusalByModel } from './complaint'
 import { nonsense, readText } from './outside'
+import type { UsableApi } from './registry'
+import { type Ask, askApi } from './relay'
 import type { Answered } from './spending'
 
 export const STREAM = {
@@ -73,6 +75,10 @@ export const readCompletion = async (answer: IncomingMessage, key?: string, tool
   if (!completion?.choices) throw nonsense()
   return completion
 }
+
+/** Asks an API for a whole answer. */
+export const askWhole = async (api: UsableApi, ask: Ask, signal?: AbortSignal) =>
+  readCompletion(await askApi(api, ask, { signal }), api.key, ask.tools)
 
 /** The text of a whole answer, without thoughts that stand in front of it. */
 export const saidIn = ({ choices }: Completion): string => withoutThoughts(wordsIn(choices?.[0]?.message?.content))

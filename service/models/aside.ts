@@ -3,12 +3,10 @@ import { askAside, doneIn, questionOf } from '../../common/asides'
 import type { ModelMessage } from '../../common/chat'
 import { replyIn } from '../../common/reply-language'
 import { type Backend, post } from '../api/route'
-import { readCompletion, saidIn } from './answer'
-import { modelOf, stale, whole } from './chat'
-import { demonstrateWhole } from './demonstration'
+import { askWhole, saidIn } from './answer'
+import { modelOf, stale } from './chat'
 import type { Instructions } from './helpers'
 import type { Models } from './offer'
-import { askApi } from './relay'
 import { spend } from './spending'
 import { whileWaited } from './waiting'
 
@@ -20,8 +18,6 @@ const dated = (day: string) => new Date(day).toLocaleDateString('pt-BR', { dateS
 
 /** What a model does along with a conversation. The service asks in its own words, and answers no more than the job is for. */
 export const addAsides = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
-  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
-
   post(app, backend, askAside, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
     const { aside, language, today, provider, forOthers, ...asked } = request
     const member = caller.member!
@@ -35,12 +31,8 @@ export const addAsides = (app: Hono, backend: Backend, models: Models, instructi
     ]
     const kind = aside.job === 'summary' ? 'summary' : 'aside'
     return whileWaited(context, async signal => {
-      const ask = async () => {
-        if (api.demonstration) return whole(demonstrateWhole(messages))
-        const model = modelOf(api.provider, asked.model)
-        const plain = { stream: false, tracker: false, search: false, isAside: true, max_tokens: LONGEST }
-        return readCompletion(await askApi(api, { ...asked, ...plain, model, messages }, { silence, signal }), api.key)
-      }
+      const model = modelOf(api.provider, asked.model)
+      const ask = () => askWhole(api, { ...asked, model, messages, isAside: true, max_tokens: LONGEST }, signal)
       const begin = (tokens: number) => backend.access.begin(member, api.provider, kind, tokens)
       return { done: doneIn(aside.job, saidIn(await spend(begin, messages, signal, ask))) }
     })

@@ -6,9 +6,8 @@ import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
 import { forPage, passOn, readCompletion, saidIn, tellRest } from './answer'
-import { demonstrateWhole, streamDemonstration } from './demonstration'
 import type { Instructions, Knowledge, WebSearch } from './helpers'
-import { letGo, tellBefore } from './message'
+import { letGo, tellBefore, whole } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
 import { type Answered, spend } from './spending'
@@ -31,9 +30,6 @@ export const modelOf = (
   return model
 }
 
-/** An answer of the service's own, in the form of the others. */
-export const whole = (content: string) => ({ choices: [{ message: { role: 'assistant' as const, content } }] })
-
 export const addChat = (
   app: Hono,
   backend: Backend,
@@ -42,8 +38,6 @@ export const addChat = (
   knowledge: Knowledge,
   web: WebSearch,
 ) => {
-  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
-
   post(app, backend, chat, { limit: LIMIT, guests: true }, async (request, caller, context) => {
     if (!request.provider) throw new Refusal(400, 'Nenhuma IA escolhida. Escolha uma no seletor de IA do chat.')
     const api = await models.find(caller, request.provider)
@@ -61,18 +55,14 @@ export const addChat = (
       const known = await knowledge.join(caller, request)
       const { features } = await backend.access.rightsOf(caller.member!)
       const search = request.search && features.busca
-      const isHelped = search && request.stream && !api.demonstration && !api.provider.nativeSearch
+      const isHelped = search && request.stream && !api.provider.nativeSearch
       const ask = async (): Promise<Answered> => {
         const found = isHelped ? await web.about(request.messages, signal) : null
         const messages = tellBefore(known.messages, found?.text)
         const told = [known.told, found?.told]
-        if (api.demonstration) {
-          if (!request.stream) return whole(demonstrateWhole(messages))
-          return passOn(streamDemonstration(messages, request.tracker), outgoing, undefined, told)
-        }
         const model = modelOf(api.provider, request.model)
         const rests = request.stream ? tellRest(outgoing, forPage) : undefined
-        const answer = await askApi(api, { ...request, search, messages, model }, { silence, signal, rests })
+        const answer = await askApi(api, { ...request, search, messages, model }, { signal, rests })
         letGo(request.messages, known.messages, messages)
         return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
       }

@@ -5,7 +5,6 @@ import type { ModelProvider } from '../../common/models'
 import { type Backend, type Caller, post } from '../api/route'
 import { readCompletion } from './answer'
 import { modelOf, stale } from './chat'
-import { demonstrateTurn } from './demonstration'
 import { letGo, textOf } from './message'
 import type { Models } from './offer'
 import { askApi } from './relay'
@@ -35,18 +34,14 @@ export const agentTurn = ({ access }: Backend, { member }: Caller, api: ModelPro
 
 /** The turns of an agent: a model that calls tools, which the page carries out. */
 export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
-  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
-
   post(app, backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]
-    const rest = { messages, stream: false, tracker: false, search: false }
     const { begin, note } = agentTurn(backend, caller, api.provider, request.messages)
     const answer = async (signal: AbortSignal) => {
-      if (api.demonstration) return demonstrateTurn(request.messages, request.tools ?? [])
-      const ask = { ...request, ...rest, model: modelOf(api.provider, request.model) }
-      const told = await askApi(api, ask, { silence, signal })
+      const ask = { ...request, messages, model: modelOf(api.provider, request.model) }
+      const told = await askApi(api, ask, { signal })
       letGo(messages)
       return readCompletion(told, api.key, request.tools)
     }

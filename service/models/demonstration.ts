@@ -1,11 +1,15 @@
+import type { IncomingMessage } from 'node:http'
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelMessage } from '../../common/chat'
 import type { Completion, Tool, Turn } from '../../common/completions'
+import type { Body } from '../../common/forms'
+import { textOf as allText, parsedInPieces } from '../json'
 import { planFor, wantsPlan } from './demonstration-plan'
 import { demonstrateTools } from './demonstration-tools'
 import { WORDS, type Words } from './demonstration-words'
-import { picturesOf, textOf, withoutData } from './message'
+import { picturesOf, textOf, whole, withoutData } from './message'
+import type { Outside } from './outside'
 import { isKnowledge, quoteFrom } from './passages'
 
 /** The language that the last instruction about one asks for; Portuguese without any. */
@@ -142,10 +146,16 @@ export const demonstrateTurn = (messages: Turn[], tools: Tool[]): Completion => 
 /** Milliseconds for each word: about the pace of a quick model. */
 const PACE = 12
 
-const pieces = (text: string) => text.match(/\s*\S{1,12}\s*/g) ?? []
+const pieces = (text: unknown) => `${text ?? ''}`.match(/\s*\S{1,12}\s*/g) ?? []
 
-/** As any API streams a reply: word by word, and what else there is to say behind it. */
-async function* speak(deltas: object[], last: object[] = []) {
+/** As any API streams a reply: its thoughts and its text word by word, and what else there is to say behind them. */
+async function* speak({ choices, usage }: Completion) {
+  const [{ message, finish_reason }] = choices!
+  const { reasoning_content, content, tool_calls } = message as Turn & { tool_calls?: object[] }
+  const deltas = [
+    ...pieces(reasoning_content).map(reasoning_content => ({ reasoning_content })),
+    ...pieces(content).map(content => ({ content })),
+  ]
   const began = performance.now()
   for (const [at, delta] of deltas.entries()) {
     // Timers are coarse: each wait aims at the whole reply's schedule, so that lateness does not add up.
@@ -153,32 +163,28 @@ async function* speak(deltas: object[], last: object[] = []) {
     if (early > 0) await wait(early)
     yield `data: ${JSON.stringify({ choices: [{ delta }] })}\n\n`
   }
-  for (const record of last) yield `data: ${JSON.stringify(record)}\n\n`
+  const calls = tool_calls?.map((call, index) => ({ index, ...call }))
+  yield `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: calls }, finish_reason }], usage })}\n\n`
   yield 'data: [DONE]\n\n'
 }
 
-/** A text as a model streams it. */
-export const streamText = (text: string) => Readable.from(speak(pieces(text).map(content => ({ content }))))
+/** The way to an API that the service only plays: it takes the same requests as others, and answers in the same form. */
+export const played =
+  (answer: (asked: Body) => Completion): Outside =>
+  async (_, { body }) => {
+    const asked = (await parsedInPieces(await allText(body as Buffer[]))) as Body
+    const said = answer(asked)
+    const told = asked.stream ? speak(said) : [Buffer.from(JSON.stringify(said))]
+    return Object.assign(Readable.from(told), { statusCode: 200, headers: {} }) as unknown as IncomingMessage
+  }
 
-export const streamDemonstration = (messages: ModelMessage[], thinking: boolean) => {
-  const { reasoning, answer } = demonstrate(messages)
-  return Readable.from(
-    speak([
-      ...(thinking ? pieces(reasoning).map(reasoning_content => ({ reasoning_content })) : []),
-      ...pieces(answer).map(content => ({ content })),
-    ]),
-  )
-}
-
-export const streamTurn = (messages: Turn[], tools: Tool[]) => {
-  const { choices, usage } = demonstrateTurn(messages, tools)
-  const { message, finish_reason } = choices![0]
-  const { content, tool_calls } = message as { content: string; tool_calls?: object[] }
-  const calls = tool_calls?.map((call, index) => ({ index, ...call }))
-  return Readable.from(
-    speak(
-      pieces(content).map(content => ({ content })),
-      [{ choices: [{ delta: { tool_calls: calls }, finish_reason }] }, { choices: [], usage }],
-    ),
-  )
-}
+/** The demonstration model. Whoever has tools for it wants them used, and the page's side jobs come as a whole. */
+export const demonstration = played(({ messages, tools, stream, reasoning_effort }) => {
+  if (tools || messages.some(({ role }) => role === 'tool')) return demonstrateTurn(messages, (tools as Tool[]) ?? [])
+  const asked = messages as ModelMessage[]
+  if (!stream) return whole(demonstrateWhole(asked))
+  const { reasoning, answer } = demonstrate(asked)
+  const said = whole(answer)
+  if (reasoning_effort) said.choices![0].message!.reasoning_content = reasoning
+  return said
+})

@@ -12,12 +12,6 @@ export interface PictureAsk {
   size: [width: number, height: number]
 }
 
-/** Milliseconds without a byte that the API may take, and what ends the request. */
-export interface Patience {
-  silence: number
-  signal: AbortSignal
-}
-
 /** A picture, or the id of the task that will make it. */
 export type Made = { bytes: Buffer } | { task: string }
 
@@ -54,7 +48,7 @@ interface Call {
 
 const call = async (
   { provider, key, outside, isLent }: UsableApi,
-  patience: Patience,
+  signal: AbortSignal,
   { address, body, headers }: Call,
 ) => {
   const answer = await outside(address ?? provider.baseUrl, {
@@ -62,7 +56,7 @@ const call = async (
     body: body && JSON.stringify(body),
     key,
     headers,
-    ...patience,
+    signal,
   })
   const status = answer.statusCode!
   const isGood = status >= 200 && status < 300
@@ -100,9 +94,9 @@ const fromText = async (base64: string) => {
 }
 
 /** Copies a picture from the address where its API left it, which is open to everybody for a while. */
-const download = async ({ outside }: UsableApi, patience: Patience, address: unknown): Promise<Buffer> => {
+const download = async ({ outside }: UsableApi, signal: AbortSignal, address: unknown): Promise<Buffer> => {
   if (typeof address !== 'string' || !/^https?:/i.test(address) || !URL.canParse(address)) throw notAPicture()
-  const answer = await outside(address, { method: 'GET', headers: { Accept: 'image/*' }, anyHost: true, ...patience })
+  const answer = await outside(address, { method: 'GET', headers: { Accept: 'image/*' }, anyHost: true, signal })
   if (answer.statusCode !== 200) {
     answer.destroy()
     throw refusalByModel(answer.statusCode!, '')
@@ -124,45 +118,45 @@ const knownSize = ([width, height]: PictureAsk['size'], refused: string, complai
   return (named.length > 1 ? named : USUAL).reduce((best, one) => (offBy(one) < offBy(best) ? one : best))
 }
 
-const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, patience: Patience): Promise<Made> => {
+const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, signal: AbortSignal): Promise<Made> => {
   // Sides are multiples of 16.
   const exact = size.map(side => Math.round(side / 16) * 16).join('x')
-  let answer = await call(api, patience, { body: { ...ask, size: exact } })
+  let answer = await call(api, signal, { body: { ...ask, size: exact } })
   // Some name the field only beside their words.
   if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.text)) {
-    answer = await call(api, patience, { body: { ...ask, size: knownSize(size, exact, answer.text) } })
+    answer = await call(api, signal, { body: { ...ask, size: knownSize(size, exact, answer.text) } })
   }
   const { b64_json, url } = (await read(answer)).data?.[0] ?? {}
-  return { bytes: await (typeof b64_json === 'string' ? fromText(b64_json) : download(api, patience, url)) }
+  return { bytes: await (typeof b64_json === 'string' ? fromText(b64_json) : download(api, signal, url)) }
 }
 
-const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, patience: Patience): Promise<Made> => {
+const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, signal: AbortSignal): Promise<Made> => {
   const isOld = api.provider.baseUrl.endsWith('/image-synthesis')
   const input = isOld ? { prompt } : { messages: [{ role: 'user', content: [{ text: prompt }] }] }
   const parameters = { size: size.join('*'), n: 1, watermark: false }
   const headers = { 'X-DashScope-Async': 'enable' }
-  const { output } = await read(await call(api, patience, { headers, body: { model, input, parameters } }))
+  const { output } = await read(await call(api, signal, { headers, body: { model, input, parameters } }))
   if (typeof output?.task_id !== 'string') throw notAPicture()
   return { task: output.task_id }
 }
 
 /** Has an API make a picture. */
-export const askForPicture = (api: UsableApi, ask: PictureAsk, patience: Patience) =>
-  (api.provider.protocol === 'wan-dashscope' ? askWan : askOpenAi)(api, ask, patience)
+export const askForPicture = (api: UsableApi, ask: PictureAsk, signal: AbortSignal) =>
+  (api.provider.protocol === 'wan-dashscope' ? askWan : askOpenAi)(api, ask, signal)
 
 /** The picture of a task once it is there; until then, how the task stands. */
 export const lookAtTask = async (
   api: UsableApi,
   task: string,
-  patience: Patience,
+  signal: AbortSignal,
 ): Promise<{ bytes: Buffer } | { status: 'RUNNING' | 'FAILED' }> => {
   const address = new URL(api.provider.baseUrl)
   address.pathname = address.pathname.replace(/\/services\/.*$|\/*$/, `/tasks/${task}`)
-  const { output } = await read(await call(api, patience, { address: address.href }))
+  const { output } = await read(await call(api, signal, { address: address.href }))
   if (output?.task_status !== 'SUCCEEDED') {
     return { status: ['FAILED', 'CANCELED', 'UNKNOWN'].includes(output?.task_status) ? 'FAILED' : 'RUNNING' }
   }
   const parts: { image?: unknown }[] = output.choices?.[0]?.message?.content ?? []
   const picture = parts.find(({ image }) => image)?.image ?? output.results?.[0]?.url
-  return { bytes: await download(api, patience, picture) }
+  return { bytes: await download(api, signal, picture) }
 }

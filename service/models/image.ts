@@ -22,7 +22,6 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
   await store.execute(
     'create table if not exists picture_tasks (task text primary key, place text not null, begun_at integer not null) strict',
   )
-  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
 
   const find = async (caller: Caller, id: string) => {
     const api = await models.find(caller, id)
@@ -67,7 +66,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     return whileWaited(context, async signal => {
       try {
         if (api.demonstration) return await keep(caller, await paint(prompt, size))
-        const made = await askForPicture(api, { prompt, size, model }, { silence, signal })
+        const made = await askForPicture(api, { prompt, size, model }, signal)
         if ('bytes' in made) return await keep(caller, made.bytes)
         await remember(taskOf(caller, provider, made.task), expense.place)
         return { task_id: made.task, provider }
@@ -82,7 +81,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     const api = await find(caller, provider)
     if (api.demonstration) return { status: 'FAILED' }
     return whileWaited(context, async signal => {
-      const seen = await lookAtTask(api, task_id, { silence, signal })
+      const seen = await lookAtTask(api, task_id, signal)
       const task = taskOf(caller, provider, task_id)
       if ('bytes' in seen) {
         await forget(task)

@@ -1,5 +1,5 @@
 import { END_OF_DATA, type ModelMessage } from '../../common/chat'
-import type { Turn } from '../../common/completions'
+import type { Completion, Turn } from '../../common/completions'
 import { answering } from '../memory'
 
 /** Whoever only calls tools says nothing. */
@@ -15,6 +15,9 @@ export const withoutData = (text: string) => text.split(END_OF_DATA).at(-1)!.tri
 
 export const picturesOf = ({ content }: Said) =>
   typeof content === 'string' ? 0 : (content ?? []).filter(({ type }) => type === 'image_url').length
+
+/** An answer of the service's own, in the form of others. */
+export const whole = (content: string): Completion => ({ choices: [{ message: { role: 'assistant', content } }] })
 
 /** Lets go of a conversation that a model has by now: the answer may take minutes. */
 export const letGo = (...messages: Said[][]) => {

@@ -6,12 +6,10 @@ import type { Settings } from '../settings'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
 import { type ChoiceBook, openChoices } from './choices'
+import { demonstration } from './demonstration'
 import { openKeyBox } from './keys'
 import { ONLY_PUBLIC, type Outside, openOutside } from './outside'
 import { type Owner, openRegistry, type Registry, type UsableApi } from './registry'
-
-/** An API to ask, or one that the service only plays. */
-export type FoundApi = (UsableApi & { demonstration?: false }) | { provider: ModelProvider; demonstration: true }
 
 /** Everything that people can talk with, and how. */
 export interface Models {
@@ -28,11 +26,11 @@ export interface Models {
   /** Only choices of something that is offered: a removed API makes way for the next level's. */
   chosen(caller: Caller): Promise<ChoiceLevels>
   /** Null: removed, switched off, or not this person's to use. */
-  find(caller: Caller, id: string): Promise<FoundApi | null>
+  find(caller: Caller, id: string): Promise<UsableApi | null>
   /** The API that serves a kind of work, with the choice that named it; null where there is none. */
-  serving(caller: Caller, mode: AiMode): Promise<{ api: FoundApi | null; choice?: AiModeChoice }>
+  serving(caller: Caller, mode: AiMode): Promise<{ api: UsableApi | null; choice?: AiModeChoice }>
   /** The API of somebody's coding agents; null where there is none, or where agents are switched off. */
-  coder(caller: Caller): Promise<FoundApi | null>
+  coder(caller: Caller): Promise<UsableApi | null>
   close(): Promise<void>
 }
 
@@ -60,6 +58,8 @@ const DEMONSTRATION: ModelProvider = {
   models: ['velmora-demo'],
   defaultModel: 'velmora-demo',
   vision: true,
+  // What the web says is lost on it.
+  nativeSearch: true,
 }
 const PAINTER: ModelProvider = { ...DEMONSTRATION, id: 'demonstration-image', kind: 'image', vision: false }
 
@@ -98,9 +98,10 @@ const watchOllama = (outside: Outside, host: string) => {
 }
 
 export const openModels = async (settings: Settings, store: Store, access: Access): Promise<Models> => {
-  const operator = openOutside(true)
-  const strict = openOutside(false)
-  const pages = openOutside(false, ONLY_PUBLIC)
+  const silence = settings.MODEL_SILENCE_SECONDS * 1000
+  const operator = openOutside(true, silence)
+  const strict = openOutside(false, silence)
+  const pages = openOutside(false, silence, ONLY_PUBLIC)
   // Whether private addresses are allowed can end while the service runs.
   const people: Outside = (address, request) => (settings.privateModels ? operator : strict)(address, request)
   const registry = await openRegistry({
@@ -156,11 +157,11 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     return [...marked, { ...standard, id: STANDARD_CODER, kind: 'code' as const, isDefault: false }]
   }
 
-  const find = async (caller: Caller, id: string): Promise<FoundApi | null> => {
+  const find = async (caller: Caller, id: string): Promise<UsableApi | null> => {
     if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
       const provider = (await allowed(caller)).list.find(one => one.id === id)
       if (!provider) return null
-      return id === 'ollama' ? ollama() : { provider, demonstration: true }
+      return id === 'ollama' ? ollama() : { provider, outside: demonstration, demonstration: true }
     }
     const api = await registry.usable(caller, id)
     return api && (await access.rightsOf(caller.member!)).mayUse(api.provider) ? api : null

@@ -52,8 +52,8 @@ export interface OutsideRequest {
   body?: string | Buffer[]
   /** Goes to this address' own host only. */
   key?: string
-  /** Milliseconds without a byte after which the other side counts as gone. */
-  silence: number
+  /** Milliseconds without a byte after which the other side counts as gone; a model's API has more than others. */
+  silence?: number
   /** Milliseconds for the whole answer, however steadily it comes. */
   within?: number
   signal?: AbortSignal
@@ -127,6 +127,7 @@ export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 
  */
 export const openOutside = (
   allowPrivate: boolean,
+  patience = 180_000,
   says = allowPrivate ? ONLY_PUBLIC : MAY_ALLOW,
 ): Outside & { close(): void } => {
   const forbidden = () => new Refusal(400, says)
@@ -144,7 +145,7 @@ export const openOutside = (
 
   const send = (url: URL, request: OutsideRequest) =>
     new Promise<http.IncomingMessage>((done, fail) => {
-      const { method, body, key, silence, within, signal, headers } = request
+      const { method, body, key, silence = patience, within, signal, headers } = request
       const length =
         typeof body === 'string' ? Buffer.byteLength(body) : body?.reduce((sum, { length }) => sum + length, 0)
       const literal = url.hostname.replace(/^\[|\]$/g, '')

@@ -8,7 +8,6 @@ import { asRefusal, type Backend, type Caller, post } from '../api/route'
 import { type Form, passOn, readCompletion, tellRest } from './answer'
 import { modelOf } from './chat'
 import { agentTurn, LIMIT } from './completions'
-import { demonstrateTurn, streamTurn } from './demonstration'
 import type { WebSearch } from './helpers'
 import { letGo } from './message'
 import type { Models } from './offer'
@@ -54,7 +53,6 @@ const forPrograms = (refusal: Refusal) => {
 
 /** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
 export const addPrograms = (app: Hono, backend: Backend, models: Models, web: WebSearch) => {
-  const silence = backend.settings.MODEL_SILENCE_SECONDS * 1000
   const programs = new Hono().onError((error, c) => {
     const refusal = forPrograms(asRefusal(error, `${c.req.method} ${c.req.path}`))
     return c.json(errorOf(refusal), refusal.status)
@@ -73,14 +71,9 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
     const { begin, note } = agentTurn(backend, caller, api.provider, messages)
     const { outgoing } = context.env as HttpBindings
     const answer = async (signal: AbortSignal): Promise<Answered> => {
-      if (api.demonstration) {
-        return stream
-          ? passOn(streamTurn(messages, tools ?? []), outgoing, undefined, [], FORM)
-          : demonstrateTurn(messages, tools ?? [])
-      }
       const ask = { model, messages: messages as ModelMessage[], tools, own, stream: !!stream }
       const rests = stream ? tellRest(outgoing, FORM) : undefined
-      const told = await askApi(api, { ...ask, tracker: false, search: false }, { silence, signal, rests })
+      const told = await askApi(api, ask, { signal, rests })
       letGo(messages)
       return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key, tools)
     }

@@ -23,6 +23,8 @@ export interface UsableApi {
   outside: Outside
   /** Whoever asks can't mend it. */
   isLent?: boolean
+  /** The service only plays it. */
+  demonstration?: true
 }
 
 interface Row {

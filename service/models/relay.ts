@@ -12,14 +12,14 @@ import type { UsableApi } from './registry'
 
 /** What a conversation asks of a model, whatever API it goes to. */
 export interface Ask {
-  stream: boolean
+  stream?: boolean
   model: string
   messages: ModelMessage[]
   temperature?: number
   effort?: 'low' | 'medium' | 'high'
   /** Whether the model reasons before it answers. */
-  tracker: boolean
-  search: boolean
+  tracker?: boolean
+  search?: boolean
   tools?: Tool[]
   max_tokens?: number
   /** Fields of whoever knows this API, in the place of its dialect. */
@@ -32,8 +32,6 @@ export interface Ask {
 const PATIENCE = 90
 
 interface Asking {
-  /** Milliseconds without a byte after which the API counts as gone. */
-  silence: number
   signal?: AbortSignal
   /** Hears for how many seconds the API takes no requests. */
   rests?: (seconds: number) => void
@@ -43,10 +41,10 @@ interface Asking {
 export const askApi = async (
   { provider, key, outside, isLent }: UsableApi,
   ask: Ask,
-  { silence, signal, rests }: Asking,
+  { signal, rests }: Asking = {},
 ): Promise<IncomingMessage> => {
-  const { model, stream, messages, temperature, tools, max_tokens, own } = ask
-  const dialect = own ?? thinkingFor(provider.thinking, ask.tracker, ask.effort)
+  const { model, stream = false, messages, temperature, tools, max_tokens, own } = ask
+  const dialect = own ?? thinkingFor(provider.thinking, !!ask.tracker, ask.effort)
   const body: Body = { model, stream, messages, temperature, tools, max_tokens, ...dialect }
   if (stream) body.stream_options = { include_usage: true }
   if (ask.search && provider.nativeSearch && provider.thinking === 'qwen') body.enable_search = true
@@ -57,7 +55,7 @@ export const askApi = async (
   if (ask.isAside && reserved(place)) throw tooMany(reserved(place))
   for (;;) {
     await rest(place, rests, signal)
-    const request: OutsideRequest = { method: 'POST', key, body: await writtenInPieces(body), silence, signal }
+    const request: OutsideRequest = { method: 'POST', key, body: await writtenInPieces(body), signal }
     const answer = await outside(provider.baseUrl, request)
     // It isn't sent again, and the connection remembers it until the answer is done.
     request.body = undefined
