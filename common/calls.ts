@@ -1,3 +1,4 @@
+import { parsed } from './json'
 import { isRecord } from './record'
 
 /** A tool that a model calls. */
@@ -17,6 +18,12 @@ export interface CallPiece {
   type?: 'function'
   function: { name?: string; arguments: string; [field: string]: unknown }
   [field: string]: unknown
+}
+
+/** A call's arguments, which models write as JSON, and people too; null for what is none. */
+export const argumentsOf = (given: unknown) => {
+  const args = typeof given === 'string' ? parsed(given.trim() || '{}') : (given ?? {})
+  return isRecord(args) ? args : null
 }
 
 /** Calls of one answer that are heard; the model learns of no others. It has hardly words for more. */

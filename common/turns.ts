@@ -15,7 +15,8 @@ const joined = (contents: Content[]): Content =>
 /** Calls of tools and their results have more fields, and stay as they are. */
 const isPlain = (message: Turn) => Object.keys(message).length === 2
 
-const merged = <Message extends Turn>(messages: Message[]) => {
+/** Those who speak several times in a row say all of it at once. */
+export const merged = <Message extends Turn>(messages: Message[]) => {
   const turns: Message[][] = []
   for (const message of messages) {
     const turn = turns.at(-1)

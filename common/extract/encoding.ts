@@ -54,8 +54,8 @@ const oldEncoding = (bytes: Uint8Array) => {
   }
 }
 
-/** Text in whatever encoding it was saved: by its marks, as UTF-8, as it says of itself, else as old programs did. */
-export const decodeText = (bytes: Uint8Array): string => {
+/** Text in whatever encoding it was saved: by its marks, as UTF-8, as is said of it, else as old programs did. */
+export const decodeText = (bytes: Uint8Array, said = declared(bytes)): string => {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, 'utf-16le')
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, 'utf-16be')
   const wide = utf16(bytes)
@@ -64,7 +64,7 @@ export const decodeText = (bytes: Uint8Array): string => {
   if (isMostlyWhole(text)) return text
   const usual = oldEncoding(bytes)
   try {
-    return decode(bytes, declared(bytes) ?? usual, true)
+    return decode(bytes, said ?? usual, true)
   } catch {
     // Not in this encoding, or in one that nobody knows.
   }

@@ -1,3 +1,4 @@
+import { parsed } from '../json'
 import { type Reading, shortened } from './document'
 
 const MAX_TEXT = 20_000
@@ -28,12 +29,7 @@ const indented = (source: string) => {
 }
 
 export const readJSON = (source: string): Reading => {
-  let value: unknown
-  try {
-    value = JSON.parse(source)
-  } catch {
-    return { text: source }
-  }
+  const value = parsed(source)
   if (!value || typeof value !== 'object') return { text: source }
   const size = Array.isArray(value) ? `${value.length} itens` : `${Object.keys(value).length} chaves`
   const { text, reason } = indented(source)

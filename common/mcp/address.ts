@@ -1,12 +1,6 @@
 const OWN_MACHINE = /^(127\.0\.0\.1|localhost|\[::1\])$/
 
-export const urlOf = (text: string): URL | null => {
-  try {
-    return new URL(text)
-  } catch {
-    return null
-  }
-}
+export const urlOf = (text: string): URL | null => (URL.canParse(text) ? new URL(text) : null)
 
 /** Whether keys may travel there: encrypted on the way, or without ever leaving this machine. */
 export const isSafeAddress = (text: unknown): text is string => {

@@ -1,3 +1,5 @@
+import { parsed } from '../json'
+
 /** A picture that a tool made, in base64. */
 export interface Picture {
   type: string
@@ -16,16 +18,13 @@ export const readable = (result: string) => {
   const pictures: Picture[] = []
   const withoutBytes = (line: string) => {
     if (line[0] !== '{' || !/"(data|blob)":"/.test(line)) return line
-    try {
-      return JSON.stringify(JSON.parse(line), (key, value) => {
-        const { mimeType: type, data, blob = data } = value ?? {}
-        if (isPicture(type) && typeof blob === 'string' && blob) pictures.push({ type, data: blob })
-        return /^(data|blob)$/.test(key) && isBytes(value) ? `(${Math.floor((value.length * 3) / 4)} bytes)` : value
-      })
-    } catch {
-      // A tool may also write such signs by itself.
-      return line
-    }
+    const shown = JSON.stringify(parsed(line), (key, value) => {
+      const { mimeType: type, data, blob = data } = value ?? {}
+      if (isPicture(type) && typeof blob === 'string' && blob) pictures.push({ type, data: blob })
+      return /^(data|blob)$/.test(key) && isBytes(value) ? `(${Math.floor((value.length * 3) / 4)} bytes)` : value
+    })
+    // A tool may also write such signs by itself.
+    return shown ?? line
   }
   return { text: result.split('\n').map(withoutBytes).join('\n'), pictures }
 }

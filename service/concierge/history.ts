@@ -1,28 +1,12 @@
 import type { ModelMessage } from '../../common/chat'
 import { type ConciergeEntry, PASTED, withPictures } from '../../common/concierge'
+import { merged } from '../../common/turns'
 import { textOf } from '../models/message'
 
 /** How much of a conversation a model is given. */
 export interface Room {
   characters: number
   pictures: number
-}
-
-const partsOf = ({ content }: ConciergeEntry) =>
-  typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
-
-/** Some models want the two to take turns, and refuse a conversation in which one speaks twice. */
-const inTurns = (entries: ConciergeEntry[]) => {
-  const turns: ConciergeEntry[][] = []
-  for (const entry of entries) {
-    const last = turns.at(-1)
-    if (last?.[0].role === entry.role) last.push(entry)
-    else turns.push([entry])
-  }
-  return turns.map((said): ConciergeEntry => {
-    const texts = said.flatMap(({ content }) => (typeof content === 'string' ? [content] : []))
-    return { role: said[0].role, content: texts.length === said.length ? texts.join('\n\n') : said.flatMap(partsOf) }
-  })
 }
 
 /** The files that were pasted into a text, each with its name in front. */
@@ -61,7 +45,7 @@ const withShorterFiles = (entries: ConciergeEntry[], characters: number): Concie
  * person's last words always stay, and they have the first one.
  */
 export const fitted = (historico: ConciergeEntry[], { characters, pictures }: Room): ModelMessage[] => {
-  const turns = inTurns(withShorterFiles(withPictures(historico, pictures), characters))
+  const turns = merged(withShorterFiles(withPictures(historico, pictures), characters))
   const last = turns.findLastIndex(({ role }) => role === 'user')
   const lengths = turns.map(turn => textOf(turn).length)
   let total = lengths.reduce((sum, length) => sum + length, 0)

@@ -1,19 +1,8 @@
 import { Readability } from '@mozilla/readability'
 import { parseHTML } from 'linkedom'
+import { decodeText } from '../../common/extract/encoding'
 import { stripHtmlToText } from '../../common/extract/html'
 import { newParser } from '../../common/extract/markup'
-
-/** In the letters that the page was written with: it says so itself, or its server does. */
-const decode = (bytes: Uint8Array, type: string) => {
-  const head = new TextDecoder('latin1').decode(bytes.subarray(0, 2048))
-  const label = (type.match(/charset=["']?([\w-]+)/i) ?? head.match(/<meta[^>]+charset=["']?([\w-]+)/i))?.[1]
-  try {
-    return new TextDecoder(label).decode(bytes)
-  } catch {
-    // A name that nobody knows; nearly all pages are UTF-8.
-    return new TextDecoder().decode(bytes)
-  }
-}
 
 /** Finding the article takes the square of a page's depth. */
 const isDeep = (source: string) => {
@@ -33,7 +22,7 @@ const articleIn = (source: string) => {
 
 /** What a web page is about, without what its site puts around every page; the headings as in Markdown. */
 export const readArticle = (bytes: Uint8Array, type: string): string => {
-  const source = decode(bytes, type)
+  const source = decodeText(bytes, type.match(/charset=["']?([\w-]+)/i)?.[1])
   const article = articleIn(source)
   const marked = (article?.content ?? source).replace(
     /<h([1-6])\b[^<>]*>/gi,

@@ -87,15 +87,19 @@ interface Listed {
   addedBy: string
 }
 
-/** The document that a base has under a key. */
-export const findDocument = async (store: Store, owner: BaseOwner, key: string) => {
+/** The documents of a base, in the order in which they came; or no more than the one under a key. */
+const listDocuments = async (store: Store, owner: BaseOwner, key?: string) => {
   const { rows } = await store.execute({
     sql: `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
-      join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? and d.key = ?`,
-    args: [owner, key],
+      join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? ${key === undefined ? '' : 'and d.key = ?'}
+      order by d.date, d.id`,
+    args: key === undefined ? [owner] : [owner, key],
   })
-  return rows[0] as unknown as Listed | undefined
+  return rows as unknown as Listed[]
 }
+
+export const findDocument = async (store: Store, owner: BaseOwner, key: string): Promise<Listed | undefined> =>
+  (await listDocuments(store, owner, key))[0]
 
 /** What a person wrote of a document stands for its analysis until they change it, however often the document comes again. */
 const withWritten = async (store: Store, document: NewDocument, there?: Listed): Promise<NewDocument> => {
@@ -237,16 +241,6 @@ export const readDocument = async (store: Store, id: number): Promise<NewDocumen
     passages: plain<IndexedPassage>(passages).map(one => ({ ...one, revised: !!one.revised })),
     graph: { nodes: plain(nodes), edges: plain(edges) },
   }
-}
-
-/** The documents of a base, in the order in which they came. */
-export const listDocuments = async (store: Store, owner: BaseOwner) => {
-  const { rows } = await store.execute({
-    sql: `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
-      join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? order by d.date, d.id`,
-    args: [owner],
-  })
-  return rows as unknown as Listed[]
 }
 
 /**

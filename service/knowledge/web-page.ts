@@ -1,7 +1,9 @@
 import { Refusal } from '../api/refusal'
-import { bodyOf, type Outside } from '../models/outside'
+import { type Outside, readBytes } from '../models/outside'
 
 const MOST_BYTES = 10 * 1024 * 1024
+
+const tooLarge = () => new Refusal(400, 'A página é grande demais: o limite é 10 MB.')
 
 const HEADERS = {
   Accept: 'text/html,application/xhtml+xml,application/pdf,text/*;q=0.9,*/*;q=0.5',
@@ -24,14 +26,8 @@ export const fetchPage = async (outside: Outside, address: string, signal: Abort
       answer.destroy()
       throw new Refusal(400, 'A página respondeu com um erro ({status}).', { status })
     }
-    const chunks: Buffer[] = []
-    let size = 0
-    for await (const chunk of bodyOf(answer)) {
-      size += chunk.length
-      if (size > MOST_BYTES) throw new Refusal(400, 'A página é grande demais: o limite é 10 MB.')
-      chunks.push(chunk)
-    }
-    return { bytes: new Uint8Array(Buffer.concat(chunks)), type: answer.headers['content-type'] ?? '' }
+    const bytes = await readBytes(answer, MOST_BYTES, tooLarge)
+    return { bytes: new Uint8Array(bytes), type: answer.headers['content-type'] ?? '' }
   } catch (error) {
     // What is said of a model API that can't be reached would puzzle whoever typed the address of a page.
     if (error instanceof Refusal && error.status === 424) {

@@ -1,4 +1,5 @@
 import type { Completion, Tool } from '../../common/completions'
+import { jsonIn } from '../../common/json'
 import { beginning } from '../../common/text'
 import { readJson } from '../json'
 import { withoutData } from './message'
@@ -53,11 +54,8 @@ interface Property {
 
 /** The JSON of the request, or else what the tool can't do without, by rule from the request's words. */
 const argumentsFor = ({ function: { parameters } }: Tool, asked: string): unknown => {
-  try {
-    return JSON.parse(asked.slice(asked.indexOf('{'), asked.lastIndexOf('}') + 1))
-  } catch {
-    // There is none.
-  }
+  const given = jsonIn(asked)
+  if (given) return given
   const { properties, required } = (parameters ?? {}) as { properties?: Record<string, Property>; required?: unknown }
   const quoted = asked.match(/["“«]([^"“«”»]+)["”»]/)?.[1] ?? asked
   const fitting = ({ type, enum: values }: Property = {}) => {

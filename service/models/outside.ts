@@ -91,7 +91,7 @@ const unreachable = (error: NodeJS.ErrnoException) =>
   )
 
 /** An answer's body as it comes, for who keeps it. A connection that breaks fails in words that people read. */
-export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
+async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
   const share = answering.getStore()
   try {
     for await (const piece of answer) {
@@ -103,19 +103,21 @@ export async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buff
   }
 }
 
-const readPieces = async (answer: http.IncomingMessage, limit: number) => {
+const tooMuch = () => new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
+
+const readPieces = async (answer: http.IncomingMessage, limit: number, refusal = tooMuch) => {
   const pieces: Buffer[] = []
   let size = 0
   for await (const piece of bodyOf(answer)) {
     size += piece.length
-    if (size > limit) throw new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
+    if (size > limit) throw refusal()
     pieces.push(piece)
   }
   return pieces
 }
 
-export const readBytes = async (answer: http.IncomingMessage, limit: number): Promise<Buffer> =>
-  Buffer.concat(await readPieces(answer, limit))
+export const readBytes = async (...answer: Parameters<typeof readPieces>): Promise<Buffer> =>
+  Buffer.concat(await readPieces(...answer))
 
 export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> =>
   textOf(await readPieces(answer, limit))

@@ -1,8 +1,6 @@
-import type { ToolCall } from '../../../common/calls'
+import { argumentsOf, type ToolCall } from '../../../common/calls'
 import type { EngineError } from '../../../common/coding'
-import { parsed } from '../../../common/json'
 import type { ToolServers } from '../../../common/mcp/summary'
-import { isRecord } from '../../../common/record'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
 import { BROKEN, failure, ONLY_READING, reasonOf } from '../failure'
@@ -16,12 +14,6 @@ export const BUDGET = 240_000
 
 export const INTERRUPTED = 'Interrompido pela pessoa.'
 const REFUSED: EngineError = { message: 'recusado pela pessoa' }
-
-/** A call's arguments; null when they are no record. */
-export const argumentsOf = ({ function: { arguments: written } }: ToolCall): Arguments | null => {
-  const given = parsed(written || '{}')
-  return isRecord(given) ? given : null
-}
 
 const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
   const { name: action, source, pattern, asks, isBeyond } = tool
@@ -43,8 +35,8 @@ export const callTool = async (
 ): Promise<string> => {
   const { session, settings, models, tell, signal } = job
   if (signal.aborted) return INTERRUPTED
-  const { name } = call.function
-  const given = argumentsOf(call)
+  const { name, arguments: written } = call.function
+  const given = argumentsOf(written)
   // Many APIs begin their ids anew in each reply.
   const turn = { ...turnOf(session), callID: newId('call') }
   const args = given ?? {}

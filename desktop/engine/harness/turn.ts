@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ToolCall } from '../../../common/calls'
+import { argumentsOf, type ToolCall } from '../../../common/calls'
 import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
 import type { ToolServers } from '../../../common/mcp/summary'
@@ -8,7 +8,7 @@ import { beginning } from '../../../common/text'
 import { failure, whyStopped } from '../failure'
 import type { Models } from '../models'
 import { messageOf, turnOf } from '../session'
-import { argumentsOf, BUDGET, callTool, INTERRUPTED } from './call'
+import { BUDGET, callTool, INTERRUPTED } from './call'
 import { messagesFor } from './conversation'
 import { askModel } from './model'
 import type { Entry, HarnessSession } from './session'
@@ -97,7 +97,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
 
   const callAll = async (reply: Reply) => {
     const calls = reply.calls.map(call =>
-      call.function.arguments && argumentsOf(call) ? call : withoutArguments(call),
+      call.function.arguments && argumentsOf(call.function.arguments) ? call : withoutArguments(call),
     )
     keep(history, { ...reply, calls }, session.modelo)
     const job = { session, settings, models, tell, signal }

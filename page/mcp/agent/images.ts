@@ -1,3 +1,5 @@
+import { parsed } from '../../../common/json'
+
 const MOST = 8
 const LONGEST = 2000
 
@@ -27,11 +29,7 @@ export const mcpImagensDe = (result: unknown): string[] => {
       for (const part of Object.values(value)) walk(part)
     }
   }
-  try {
-    walk(JSON.parse(result))
-  } catch {
-    // Plain text.
-  }
+  walk(parsed(result))
   if (!found.size) for (const [address] of unescaped(result).matchAll(WITHIN)) add(address)
   return [...found]
 }

@@ -81,17 +81,15 @@ const mcpSalvarAdd = async (event: Event) => {
   redraw()
 }
 
-const EXAMPLE = `https://mcp.exemplo.com/mcp
-
-mcp add --transport http exemplo https://mcp.exemplo.com/mcp
-
-{ "mcpServers": { "exemplo": { "url": "https://mcp.exemplo.com/mcp" } } }`
+const SERVER = edition.isDesktop
+  ? '"arquivos": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] }'
+  : '"exemplo": { "url": "https://mcp.exemplo.com/mcp" }'
 
 const EXAMPLES = `https://mcp.exemplo.com/mcp
 
 mcp add --transport http exemplo https://mcp.exemplo.com/mcp
 
-{ "mcpServers": { "arquivos": { "command": "npx", "args": ["-y", "@modelcontextprotocol/server-filesystem", "/docs"] } } }`
+{ "mcpServers": { ${SERVER} } }`
 
 /** The two ways to say what to install. Whoever goes back and forth finds what they typed. */
 const modes = (adding: Adding) => {
@@ -118,7 +116,7 @@ export const addForm = () => {
     <div class="way" ?hidden=${adding.mode !== 'json'}>
       <label>
         <span>Cole a receita como vem na página do MCP (JSON, endereço ou comando)</span>
-        <textarea class="field" name="recipe" rows="7" spellcheck="false" autocapitalize="off" placeholder=${edition.isDesktop ? EXAMPLES : EXAMPLE}></textarea>
+        <textarea class="field" name="recipe" rows="7" spellcheck="false" autocapitalize="off" placeholder=${EXAMPLES}></textarea>
       </label>
       <label>
         <span>Bearer token (opcional — se o servidor exigir chave e você não quiser usar o login OAuth)</span>

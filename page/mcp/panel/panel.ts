@@ -19,7 +19,7 @@ declare module '../../kernel/state' {
       /** Recommendations stand back for whoever has servers already. */
       isFolded: boolean
       isAsking: boolean
-      /** Of the catalogue. */
+      /** Of the catalogue, by their names. */
       installing: Set<string>
     }
   }
@@ -39,8 +39,8 @@ const next = ({ auth }: CatalogueEntry, { status, precisaAuth }: McpServerSummar
 
 const mcpAddCatalogo = async (entry: CatalogueEntry) => {
   const { installing } = state.mcpPanel
-  if (installing.has(entry.id)) return
-  installing.add(entry.id)
+  if (installing.has(entry.nome)) return
+  installing.add(entry.nome)
   redraw()
   try {
     const server = await velmoraMcp.add(entry.nome, { url: entry.url, descricao: entry.desc })
@@ -48,15 +48,15 @@ const mcpAddCatalogo = async (entry: CatalogueEntry) => {
   } catch (error) {
     tellFailure(error)
   }
-  installing.delete(entry.id)
+  installing.delete(entry.nome)
   redraw()
 }
 
 /** What can be done next with an entry stands on its card: to have it, and then to be let in. */
 const foot = (entry: CatalogueEntry) => {
   const server = serverFor(entry)
-  if (!server || state.mcpPanel.installing.has(entry.id)) {
-    const busy = state.mcpPanel.installing.has(entry.id)
+  if (!server || state.mcpPanel.installing.has(entry.nome)) {
+    const busy = state.mcpPanel.installing.has(entry.nome)
     return html`<button
       class="btn small quiet"
       aria-label=${`${t('Adicionar')}: ${entry.nome}`}

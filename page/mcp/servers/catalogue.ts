@@ -5,7 +5,6 @@ import { html, nothing } from '../../kernel/markup'
 
 /** A public tool server in the cloud. */
 export interface CatalogueEntry {
-  id: string
   /** The service's own name, and how its server is called once it is installed. */
   nome: string
   url: string
@@ -19,7 +18,6 @@ export interface CatalogueEntry {
 
 export const MCP_CATALOGO: CatalogueEntry[] = [
   {
-    id: 'context7',
     nome: 'Context7',
     url: 'https://mcp.context7.com/mcp',
     cat: 'Código',
@@ -28,7 +26,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Documentação atualizada de libs e frameworks direto no prompt.',
   },
   {
-    id: 'github',
     nome: 'GitHub',
     url: 'https://api.githubcopilot.com/mcp/',
     cat: 'Código',
@@ -37,7 +34,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Repositórios, issues, pull requests e busca de código.',
   },
   {
-    id: 'sentry',
     nome: 'Sentry',
     url: 'https://mcp.sentry.dev/mcp',
     cat: 'Código',
@@ -46,7 +42,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Erros e traces de produção explicados com contexto.',
   },
   {
-    id: 'figma',
     nome: 'Figma',
     url: 'https://mcp.figma.com/mcp',
     cat: 'Design',
@@ -55,7 +50,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Arquivos, componentes e designs vivos do seu time.',
   },
   {
-    id: 'notion',
     nome: 'Notion',
     url: 'https://mcp.notion.com/mcp',
     cat: 'Produtividade',
@@ -64,7 +58,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Busca, leitura e escrita de páginas e bancos de dados.',
   },
   {
-    id: 'linear',
     nome: 'Linear',
     url: 'https://mcp.linear.app/mcp',
     cat: 'Produtividade',
@@ -73,7 +66,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Issues, projetos e ciclos do time sem sair do chat.',
   },
   {
-    id: 'atlassian',
     nome: 'Atlassian',
     url: 'https://mcp.atlassian.com/v2/mcp',
     cat: 'Produtividade',
@@ -82,7 +74,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Jira e Confluence no dia a dia do projeto.',
   },
   {
-    id: 'slack',
     nome: 'Slack',
     url: 'https://mcp.slack.com/mcp',
     cat: 'Comunicação',
@@ -91,7 +82,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Lê canais, busca conversas e resume o que aconteceu.',
   },
   {
-    id: 'tavily',
     nome: 'Tavily',
     url: 'https://mcp.tavily.com/mcp',
     cat: 'Pesquisa',
@@ -100,7 +90,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Busca na web calibrada para respostas de IA.',
   },
   {
-    id: 'firecrawl',
     nome: 'Firecrawl',
     url: 'https://mcp.firecrawl.dev/v2/mcp-oauth',
     cat: 'Pesquisa',
@@ -109,7 +98,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Transforma qualquer site em texto limpo para análise.',
   },
   {
-    id: 'stripe',
     nome: 'Stripe',
     url: 'https://mcp.stripe.com/',
     cat: 'Negócios',
@@ -118,7 +106,6 @@ export const MCP_CATALOGO: CatalogueEntry[] = [
     desc: 'Clientes, faturas, pagamentos e disputas sob consulta.',
   },
   {
-    id: 'amplitude',
     nome: 'Amplitude',
     url: 'https://mcp.amplitude.com/mcp',
     cat: 'Negócios',
@@ -134,7 +121,10 @@ const access = ({ auth }: CatalogueEntry) => {
   return html`<small title="O login deste serviço só aceita programas registrados: cole uma chave sua">chave própria</small>`
 }
 
-const card = (entry: CatalogueEntry, foot?: (entry: CatalogueEntry) => unknown) => html`<li data-id=${entry.id}>
+const card = (
+  entry: CatalogueEntry,
+  foot?: (entry: CatalogueEntry) => unknown,
+) => html`<li data-id=${entry.nome.toLowerCase()}>
   <div class="name">${icon(entry.icone)}<strong class="cut">${entry.nome}</strong>${access(entry)}</div>
   <p class="muted">${t(entry.desc)}</p>
   <div class="foot"><span class="faint">${t(entry.cat)}</span>${foot?.(entry)}</div>

@@ -1,3 +1,4 @@
+import { parsed } from '../../../common/json'
 import { isRecord } from '../../../common/record'
 import { t } from '../../kernel/language'
 
@@ -111,7 +112,7 @@ const serversIn = (recipe: Json): Json => {
 /** JSON as documentation shows it: with a comma after the last part, or as a piece of a file, without the braces around it. */
 const readJson = (text: string): unknown => {
   const whole = text.startsWith('"') ? `{${text}}` : text
-  return JSON.parse(whole.replace(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, '$1'))
+  return parsed(whole.replace(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, '$1'))
 }
 
 /** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
@@ -125,12 +126,8 @@ export const mcpParseJsonConfig = (recipe: string): RecipeEntry[] => {
   if (!text) throw new Error(t('cole a receita do MCP (JSON, endereço https://... ou a linha "mcp add ...")'))
   if (/^https?:\/\/\S+$/i.test(text)) return [entryOfUrl(text)]
   if (!text.includes('\n') && /(^|\s)mcp\s+add(\s|$)/i.test(text)) return [entryOfLine(text)]
-  let json: unknown
-  try {
-    json = readJson(text)
-  } catch {
-    throw new Error(t('não reconheci como JSON, endereço https://... ou linha "mcp add ..."'))
-  }
+  const json = readJson(text)
+  if (json === undefined) throw new Error(t('não reconheci como JSON, endereço https://... ou linha "mcp add ..."'))
   if (!isRecord(json)) throw new Error(t('esperava um objeto JSON com os servidores'))
   const entries = Object.entries(serversIn(json)).map(([name, config]) => entryOfConfig(name, config))
   if (!entries.length) throw new Error(t('nenhum servidor encontrado na receita'))
