@@ -47,6 +47,12 @@ type Told<Job extends Aside['job']> = Extract<Aside, { job: Job }>
 const group = (title: string, rated: Told<'style'>['rated']) =>
   rated.length ? `=== ${title} ===\n${rated.map(({ stars, reply }) => `[${stars}/5] "${reply}"`).join('\n')}\n\n` : ''
 
+const GROUPS: [title: string, least: number, most: number][] = [
+  ['Respostas BEM avaliadas (4-5 estrelas)', 4, 5],
+  ['Respostas MAL avaliadas (1-2 estrelas)', 1, 2],
+  ['Respostas medianas (3 estrelas)', 3, 3],
+]
+
 const questions: { [Job in Aside['job']]: (told: Told<Job>, language: Language) => string } = {
   name: ({ said }, language) =>
     `Com base na conversa abaixo, crie um título curto (no máximo 5 palavras), uma descrição de uma frase e de 2 a 4 tags que resumam o assunto.\n${META_FORM(
@@ -62,20 +68,15 @@ const questions: { [Job in Aside['job']]: (told: Told<Job>, language: Language) 
       before && `RESUMO ANTERIOR:\n${before}\n\n`
     }TURNOS NOVOS A INCORPORAR:\n${added}`,
   style: ({ rated }) =>
-    `Uma pessoa avaliou com estrelas as respostas de um assistente de IA (1 = péssima, 5 = excelente). Analise os padrões do que ela gosta e do que rejeita: tom, tamanho, formato, uso de listas, emojis, exemplos e nível técnico.\n\n${
-      group(
-        'Respostas BEM avaliadas (4-5 estrelas)',
-        rated.filter(({ stars }) => stars >= 4),
-      ) +
-      group(
-        'Respostas MAL avaliadas (1-2 estrelas)',
-        rated.filter(({ stars }) => stars <= 2),
-      ) +
-      group(
-        'Respostas medianas (3 estrelas)',
-        rated.filter(({ stars }) => stars === 3),
-      )
-    }Responda SOMENTE com JSON válido, nesta forma:\n{"diretriz": "instruções no imperativo sobre como responder para agradar esta pessoa, em no máximo 90 palavras, sem mencionar estrelas nem avaliações"}`,
+    `Uma pessoa avaliou com estrelas as respostas de um assistente de IA (1 = péssima, 5 = excelente). Analise os padrões do que ela gosta e do que rejeita: tom, tamanho, formato, uso de listas, emojis, exemplos e nível técnico.\n\n${GROUPS.map(
+      ([title, least, most]) =>
+        group(
+          title,
+          rated.filter(({ stars }) => stars >= least && stars <= most),
+        ),
+    ).join(
+      '',
+    )}Responda SOMENTE com JSON válido, nesta forma:\n{"diretriz": "instruções no imperativo sobre como responder para agradar esta pessoa, em no máximo 90 palavras, sem mencionar estrelas nem avaliações"}`,
 }
 
 /** What each job is done for. */

@@ -42,6 +42,8 @@ const OwnServer = v.object({
   removedAt: v.optional(v.number()),
 })
 export type OwnServer = v.InferOutput<typeof OwnServer>
+/** The same as another program gives it, with the key to it. */
+export type SharedServer = v.InferInput<typeof OwnServer>
 
 export const readOwnServers = route('/me/mcp-nuvem-get', v.object({})).answers<{ lista?: OwnServer[] }>()
 export const saveOwnServers = route(

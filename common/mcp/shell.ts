@@ -1,4 +1,4 @@
-import type { GivenServer } from './servers'
+import type { GivenServer, SharedServer } from './servers'
 import type { McpServerSummary } from './summary'
 
 /** A server as it is installed: a program, or an address. */
@@ -10,16 +10,6 @@ export interface McpServerConfig {
   descricao?: string
   /** For servers that take a key instead of a sign-in. */
   token?: string
-}
-
-/** A server of the account's own list, which all its devices share, with the key that the page has for it. */
-export interface CloudServer {
-  nome: string
-  url: string
-  descricao?: string
-  enabled?: boolean
-  addedAt?: number
-  token?: string | null
 }
 
 /**
@@ -40,7 +30,7 @@ export interface ShellMcp {
   /** Takes over what the platform and the organisation give to this person. */
   syncOrg(servers: GivenServer[]): Promise<McpServerSummary[]>
   /** Takes over the account's own list, whole, and answers once its servers have been tried. */
-  setNuvem(lista: CloudServer[]): Promise<McpServerSummary[]>
+  setNuvem(lista: SharedServer[]): Promise<McpServerSummary[]>
   onEvent(listen: (servers: McpServerSummary[]) => void): void
 }
 

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { newLine } from '../../common/line'
-import type { GivenServer } from '../../common/mcp/servers'
-import type { CloudServer, McpServerConfig } from '../../common/mcp/shell'
+import type { GivenServer, SharedServer } from '../../common/mcp/servers'
+import type { McpServerConfig } from '../../common/mcp/shell'
 import type { McpServerSummary } from '../../common/mcp/summary'
 import { isRecord } from '../../common/record'
 import type { Keychain } from '../window'
@@ -211,7 +211,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     },
 
     /** Takes over the account's own list, and answers once its servers have been tried. */
-    async sincronizarNuvem(lista: CloudServer[]) {
+    async sincronizarNuvem(lista: SharedServer[]) {
       const before = nuvem
       nuvem = new Map()
       const usable = (Array.isArray(lista) ? lista : []).filter(({ nome, url }) => nome && isCloud(`${url}`.trim()))

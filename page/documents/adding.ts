@@ -1,3 +1,4 @@
+import { newLine } from '../../common/line'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
@@ -19,11 +20,10 @@ export const addFiles = (thread: Thread, files: File[]): string[] => {
   const ids = files.map(file => addRecord(thread, file, { extracting: true, storageId: null }).fid)
   addLog(thread, 'file', 'Anexo(s): {nomes}', { nomes: files.map(({ name }) => name).join(', ') })
   void saveThread(thread)
-  let before: Promise<unknown> = Promise.resolve()
+  const inLine = newLine()
   for (const [place, file] of files.entries()) {
     const fid = ids[place]
-    const stored = before.then(() => storeFile(thread, fid, file, place))
-    before = stored
+    const stored = inLine(() => storeFile(thread, fid, file, place))
     const read = stored.then(reads => reads && readInTurn(thread, fid, file)).finally(() => arriving.delete(fid))
     arriving.set(fid, read)
   }

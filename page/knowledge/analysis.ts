@@ -1,4 +1,5 @@
 import type { UploadProgress, UploadResult } from '../../common/knowledge'
+import { newLine } from '../../common/line'
 import { unlessClosing } from '../chat/errors'
 import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
@@ -139,19 +140,11 @@ const restLine = (thread: Thread) => {
 
 /** Analyses that run at a time in a window. */
 const LANES = 3
-const lanes: Promise<unknown>[] = Array(LANES).fill(Promise.resolve())
+const lanes = Array.from({ length: LANES }, newLine)
 let next = 0
 
-/**
- * Runs behind others that began before it; one that fails makes way for the next. What this device learns goes one by one:
- * its graph is read, joined and written again.
- */
-const inTurn = <T>(isHere: boolean, work: () => Promise<T>) => {
-  const lane = isHere ? 0 : next++ % LANES
-  const mine = lanes[lane].then(work)
-  lanes[lane] = mine.catch(() => {})
-  return mine
-}
+/** Runs behind others that began before it. What this device learns goes one by one: its graph is joined and written again. */
+const inTurn = <T>(isHere: boolean, work: () => Promise<T>) => lanes[isHere ? 0 : next++ % LANES](work)
 
 const hear = (analysis: Analysis) => (progress: UploadProgress) => {
   analysis.progress = progress

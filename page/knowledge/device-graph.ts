@@ -1,5 +1,5 @@
 import type { KnowledgeGraph, KnowledgeStatus } from '../../common/knowledge'
-import { transact } from '../kernel/database'
+import { newShelf } from '../kernel/shelf'
 
 /** What a thread's documents taught, on this device alone. */
 export interface DeviceGraph {
@@ -13,36 +13,15 @@ export interface DeviceGraph {
   updatedAt: string
 }
 
-const open = () =>
-  new Promise<IDBDatabase>((done, fail) => {
-    const request = indexedDB.open('velmora-knowledge', 1)
-    request.onupgradeneeded = () => request.result.createObjectStore('graphs', { keyPath: 'threadId' })
-    request.onsuccess = () => done(request.result)
-    request.onerror = () => fail(request.error)
-  })
-
-/** Ends when the work is on disk. */
-const within = async <T>(mode: IDBTransactionMode, work: (graphs: IDBObjectStore) => IDBRequest<T>) => {
-  const database = await open()
-  try {
-    return await new Promise<T>((done, fail) => {
-      const transaction = transact(database, 'graphs', mode)
-      const request = work(transaction.objectStore('graphs'))
-      transaction.oncomplete = () => done(request.result)
-      transaction.onabort = () => fail(transaction.error)
-    })
-  } finally {
-    database.close()
-  }
-}
+const inGraphs = newShelf('velmora-knowledge', 'graphs', { keyPath: 'threadId' })
 
 export const knowledgeGet = (threadId: number): Promise<DeviceGraph | undefined> =>
-  within('readonly', graphs => graphs.get(threadId))
+  inGraphs(graphs => graphs.get(threadId))
 
-export const knowledgeSave = (graph: DeviceGraph) => within('readwrite', graphs => graphs.put(graph))
+export const knowledgeSave = (graph: DeviceGraph) => inGraphs(graphs => graphs.put(graph))
 
 export const knowledgeDelete = (threadIds: number[]) =>
-  within('readwrite', graphs => {
+  inGraphs(graphs => {
     for (const threadId of threadIds) graphs.delete(threadId)
     return graphs.count()
   })

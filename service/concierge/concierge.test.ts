@@ -1,10 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ACTIONS, PASTED, REPORT, SYSTEM } from '../../common/concierge'
+import type { Language } from '../../common/reply-language'
 import { startTrial } from '../models/trial'
 import { refuses, startVendors } from '../tasks/kit'
 import { demonstrateConcierge } from './demonstration'
-import { type Language, SAID } from './demonstration-words'
+import { SAID } from './demonstration-words'
 import { systemPrompt } from './prompt'
 
 const MODEL = 'modelo/v1/chat/completions'

@@ -1,4 +1,4 @@
-export type Language = 'pt' | 'en' | 'es' | 'ru' | 'zh'
+import type { Language } from '../../common/reply-language'
 
 /** What the demonstration model says to somebody who asks the concierge. */
 export interface Said {

@@ -1,6 +1,7 @@
 import { type ActionId, type ConciergeEntry, type ConciergeSnapshot, REPORT, SYSTEM } from '../../common/concierge'
+import { LANGUAGES, type Language } from '../../common/reply-language'
 import { textOf } from '../models/message'
-import { type Language, SAID, type Said } from './demonstration-words'
+import { SAID, type Said } from './demonstration-words'
 
 const mark = (id: ActionId, ...args: string[]) => `[[ACAO:${[id, ...args].join('::')}]]`
 
@@ -118,8 +119,7 @@ const ASKS = /^\P{L}*(?:como|how|cómo|как|где|onde|where|dónde)(?!\p{L})
 /** The page's language, unless a request is clearly in another one. */
 const languageOf = (text: string, page: Language): Language => {
   const found = (language: Language) => text.match(SAID[language].spoken)?.length ?? 0
-  const others = (Object.keys(SAID) as Language[]).filter(language => language !== page)
-  return others.reduce((best, one) => (found(one) > found(best) ? one : best), page)
+  return LANGUAGES.reduce((best, one) => (found(one) > found(best) ? one : best), page)
 }
 
 /** What the concierge answers while there is no model, by rule. */

@@ -1,4 +1,5 @@
 import type { ModelMessage } from '../../common/chat'
+import type { Language } from '../../common/reply-language'
 import { textOf } from './message'
 
 /** A plan by rule, in the words of one language. `{subject}` is what the request is about. */
@@ -9,7 +10,7 @@ export interface PlanWords {
   steps: string[]
 }
 
-export const PLANS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', PlanWords> = {
+export const PLANS: Record<Language, PlanWords> = {
   pt: {
     approach:
       'Plano de demonstração, feito por regras: olhar "{subject}" por três lados e juntar tudo em uma decisão. Edite o que quiser antes de executar.',

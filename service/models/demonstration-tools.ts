@@ -1,5 +1,6 @@
 import type { Completion, Tool } from '../../common/completions'
 import { jsonIn } from '../../common/json'
+import type { Language } from '../../common/reply-language'
 import { beginning } from '../../common/text'
 import { readJson } from '../json'
 import { withoutData } from './message'
@@ -13,7 +14,7 @@ export interface ToolWords {
   used: string
 }
 
-export const TOOLS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', ToolWords> = {
+export const TOOLS: Record<Language, ToolWords> = {
   pt: {
     unused:
       'Sou o **modelo de demonstração**, que trabalha por regras. Escreva o nome de uma ferramenta no seu pedido e eu proponho a chamada. Estas estão online:\n\n{tools}\n\nPara vários passos, escreva uma chamada por linha, com os argumentos em JSON:\n\n{script}',

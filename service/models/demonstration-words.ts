@@ -1,5 +1,4 @@
-import { PLANS, type PlanWords } from './demonstration-plan'
-import { TOOLS, type ToolWords } from './demonstration-tools'
+import type { Language } from '../../common/reply-language'
 
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
 export interface Words {
@@ -18,11 +17,9 @@ export interface Words {
   summary: string
   thoughts: string[]
   untitled: string
-  plan: PlanWords
-  tools: ToolWords
 }
 
-export const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
+export const WORDS: Record<Language, Words> = {
   pt: {
     asked: /portugu[eê]s|portuguese|португальск|葡萄牙语/i,
     greeting: 'Olá! Que bom ter você aqui.',
@@ -52,8 +49,6 @@ export const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       'Não sou uma IA, então não vou inventar uma resposta: vou mostrar como a conversa funciona e como ligar um modelo.',
     ],
     untitled: 'Primeira conversa',
-    plan: PLANS.pt,
-    tools: TOOLS.pt,
   },
   en: {
     asked: /ingl[eê]s|english|английск|英语|英文/i,
@@ -83,8 +78,6 @@ export const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       "I'm not an AI, so I won't make up an answer: I'll show how the conversation works and how to connect a model.",
     ],
     untitled: 'First conversation',
-    plan: PLANS.en,
-    tools: TOOLS.en,
   },
   es: {
     asked: /espa[nñ]h?ol|spanish|испанск|西班牙语/i,
@@ -115,8 +108,6 @@ export const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       'No soy una IA, así que no voy a inventar una respuesta: voy a mostrar cómo funciona la conversación y cómo conectar un modelo.',
     ],
     untitled: 'Primera conversación',
-    plan: PLANS.es,
-    tools: TOOLS.es,
   },
   ru: {
     asked: /russ[oai]|ruso|русск|俄语/i,
@@ -146,8 +137,6 @@ export const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       'Я не ИИ и не стану выдумывать ответ: покажу, как устроена беседа и как подключить модель.',
     ],
     untitled: 'Первая беседа',
-    plan: PLANS.ru,
-    tools: TOOLS.ru,
   },
   zh: {
     asked: /chin[eê]s|mandarim|chinese|китайск|中文|汉语/i,
@@ -173,7 +162,5 @@ export const WORDS: Record<'pt' | 'en' | 'es' | 'ru' | 'zh', Words> = {
       '我不是 AI，不会编造答案：我会展示对话如何运作，以及如何接入模型。',
     ],
     untitled: '第一次对话',
-    plan: PLANS.zh,
-    tools: TOOLS.zh,
   },
 }

@@ -4,25 +4,25 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelMessage } from '../../common/chat'
 import type { Completion, Tool, Turn } from '../../common/completions'
 import type { Body } from '../../common/forms'
+import { LANGUAGES, type Language } from '../../common/reply-language'
 import { textOf as allText, parsedInPieces } from '../json'
-import { planFor, wantsPlan } from './demonstration-plan'
-import { demonstrateTools } from './demonstration-tools'
+import { PLANS, planFor, wantsPlan } from './demonstration-plan'
+import { demonstrateTools, TOOLS } from './demonstration-tools'
 import { WORDS, type Words } from './demonstration-words'
 import { picturesOf, textOf, whole, withoutData } from './message'
 import type { Outside } from './outside'
 import { isKnowledge, quoteFrom } from './passages'
 
 /** The language that the last instruction about one asks for; Portuguese without any. */
-const wordsFor = (messages: ModelMessage[]): Words => {
+const languageFor = (messages: ModelMessage[]): Language => {
   for (const text of messages.map(textOf).reverse()) {
     // The language to answer in is named before any other one that the instruction speaks of.
-    const named = Object.values(WORDS)
-      .map(words => ({ words, at: text.search(words.asked) }))
+    const named = LANGUAGES.map(language => ({ language, at: text.search(WORDS[language].asked) }))
       .filter(({ at }) => at >= 0)
       .sort((a, b) => a.at - b.at)
-    if (named.length) return named[0].words
+    if (named.length) return named[0].language
   }
-  return WORDS.pt
+  return 'pt'
 }
 
 /** Chinese writes without blanks: each character counts. */
@@ -56,7 +56,8 @@ const closingOf = ({ summary }: Words) => `[[RESUMO]]${summary}[[/RESUMO]]`
 export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answer: string } => {
   const system = messages.filter(message => message.role === 'system')
   const instructions = system.filter(message => !isKnowledge(textOf(message)))
-  const words = wordsFor(instructions)
+  const language = languageFor(instructions)
+  const words = WORDS[language]
   const own = messages.filter(message => message.role === 'user')
   const last = own.at(-1)
   const asked = last ? withoutData(textOf(last)).trim().slice(0, LONGEST) : ''
@@ -67,7 +68,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
   const quote = known ? quoteFrom(known, asked) : ''
   const fill = (text: string) => text.replaceAll('{subject}', subject).replaceAll('{words}', String(count))
   const reasoning = words.thoughts.map((thought, at) => `${at + 1}. ${fill(thought)}`).join('\n')
-  if (wantsPlan(instructions)) return { reasoning, answer: planFor(words.plan, subject, asked, instructions) }
+  if (wantsPlan(instructions)) return { reasoning, answer: planFor(PLANS[language], subject, asked, instructions) }
   const setup = words.steps.map((step, at) => `${at + 1}. ${step}`).join('\n')
   const closing = closingOf(words)
 
@@ -111,7 +112,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
 export const demonstrateWhole = (messages: ModelMessage[]): string => {
   if (wantsPlan(messages)) return demonstrate(messages).answer
   const asked = textOf(messages.findLast(message => message.role === 'user') ?? messages[0])
-  const words = wordsFor(messages.filter(message => message.role === 'system'))
+  const words = WORDS[languageFor(messages.filter(message => message.role === 'system'))]
   const said = [...asked.matchAll(/^Usuário: (.+)$/gm)].map(([, text]) => subjectOf(text)).filter(Boolean)
   const form = asked.match(/^\[?\{"titulo": .+$/m)?.[0] ?? ''
   if (form.includes('"prompt"')) {
@@ -137,10 +138,10 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
 export const demonstrateTurn = (messages: Turn[], tools: Tool[]): Completion => {
   const told = messages.map(message => ({ role: message.role, content: textOf(message) }))
   const instructions = told.filter(({ role }) => role === 'system') as ModelMessage[]
-  const words = wordsFor(instructions)
+  const language = languageFor(instructions)
   // An agent that doesn't ask for a summary would show its marks.
-  const closing = instructions.some(one => textOf(one).includes('[[RESUMO]]')) ? closingOf(words) : ''
-  return demonstrateTools(words.tools, closing, told, tools)
+  const closing = instructions.some(one => textOf(one).includes('[[RESUMO]]')) ? closingOf(WORDS[language]) : ''
+  return demonstrateTools(TOOLS[language], closing, told, tools)
 }
 
 /** Milliseconds for each word: about the pace of a quick model. */

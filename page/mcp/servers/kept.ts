@@ -1,8 +1,8 @@
 import { type Keeper, type Kept, nothingKept } from '../../../common/mcp/kept'
 import { edition } from '../../account/settings'
-import { transact } from '../../kernel/database'
 import { t } from '../../kernel/language'
 import { inOneWindow } from '../../kernel/one-window'
+import { newShelf } from '../../kernel/shelf'
 
 /** The one account of this device. Its key never leaves the browser, and goes with the record. */
 interface Shelf {
@@ -14,30 +14,10 @@ interface Shelf {
 
 const NAME = 'velmora-mcp'
 
-const database = () =>
-  new Promise<IDBDatabase>((done, fail) => {
-    const request = indexedDB.open(NAME, 1)
-    request.onupgradeneeded = () => request.result.createObjectStore('shelf')
-    request.onsuccess = () => done(request.result)
-    request.onerror = () => fail(request.error)
-  })
-
-const inShelf = async <Result>(work: (shelf: IDBObjectStore) => IDBRequest<Result>): Promise<Result> => {
-  const opened = await database()
-  try {
-    return await new Promise((done, fail) => {
-      const transaction = transact(opened, 'shelf', 'readwrite')
-      const request = work(transaction.objectStore('shelf'))
-      transaction.oncomplete = () => done(request.result)
-      transaction.onabort = () => fail(transaction.error)
-    })
-  } finally {
-    opened.close()
-  }
-}
+const inShelf = newShelf(NAME, 'shelf')
 
 /** That of the account which is signed in; without a service, those of the others stand under their ids. */
-const readShelf = (name = 'shelf') => inShelf<Shelf | undefined>(all => all.get(name))
+const readShelf = (name = 'shelf') => inShelf((all): IDBRequest<Shelf | undefined> => all.get(name))
 
 const write = async (account: string, key: CryptoKey, kept: Kept) => {
   const iv = crypto.getRandomValues(new Uint8Array(12))

@@ -1,0 +1,24 @@
+import { stored, transact } from './database'
+
+const open = (name: string, store: string, options?: IDBObjectStoreParameters) =>
+  new Promise<IDBDatabase>((done, fail) => {
+    const request = indexedDB.open(name, 1)
+    request.onupgradeneeded = () => request.result.createObjectStore(store, options)
+    request.onsuccess = () => done(request.result)
+    request.onerror = () => fail(request.error)
+  })
+
+/** A small database that one feature has for itself. What is done there ends when it is on disk. */
+export const newShelf =
+  (name: string, store: string, options?: IDBObjectStoreParameters) =>
+  async <Result>(work: (shelf: IDBObjectStore) => IDBRequest<Result>): Promise<Result> => {
+    const database = await open(name, store, options)
+    try {
+      const transaction = transact(database, store, 'readwrite')
+      const request = work(transaction.objectStore(store))
+      await stored(transaction)
+      return request.result
+    } finally {
+      database.close()
+    }
+  }
