@@ -14,16 +14,14 @@ interface ListPlace {
   depth: number
 }
 
-interface Paragraph {
-  text: string
-  list?: ListPlace
-  isHeading?: boolean
-}
-
 /** What a paragraph gets from its style: a heading's rank, and the list that numbers it. */
 interface Style {
   list?: ListPlace
   isHeading?: boolean
+}
+
+interface Paragraph extends Style {
+  text: string
 }
 
 const paragraphStyles = async (pack: Package) => {

@@ -1,3 +1,4 @@
+import { sharesOf } from '../shares'
 import { beginning } from '../text'
 import type { McpServerSummary, McpTool } from './summary'
 
@@ -6,22 +7,6 @@ const MOST_TOOLS = 128
 
 /** Characters that one server may take to describe its tools' arguments: a model reads them again at every step. */
 const ROOM = 200_000
-
-/** How many tools of each server there is room for: all that the small ones have, and as many of each large one. */
-const shares = (sizes: number[], most: number) => {
-  const shares = sizes.map(() => 0)
-  const lacking = () => sizes.flatMap((size, at) => (shares[at] < size ? at : []))
-  let left = most
-  for (let open = lacking(); left && open.length; open = lacking()) {
-    const each = Math.max(1, Math.floor(left / open.length))
-    for (const at of open) {
-      const more = Math.min(each, sizes[at] - shares[at], left)
-      shares[at] += more
-      left -= more
-    }
-  }
-  return shares
-}
 
 /** Their schemas stay the same objects as long as a server has the same tools. */
 const sizes = new WeakMap<object, number>()
@@ -46,7 +31,7 @@ const told = (tools: McpTool[]) => {
 
 /** What a model hears of the tools of these servers, when it has `others` besides. */
 export const heardOf = <Server extends Pick<McpServerSummary, 'tools'>>(servers: Server[], others = 0) => {
-  const rooms = shares(
+  const rooms = sharesOf(
     servers.map(({ tools }) => tools.length),
     MOST_TOOLS - others,
   )

@@ -1,4 +1,5 @@
 import { shortened } from '../../common/extract/document'
+import { sharesOf } from '../../common/shares'
 import type { Prompt } from '../chat/prompt'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -35,19 +36,6 @@ export const sendFileCardToChat = async (thread: Thread, file: ThreadAttachment)
 /** Characters of documents that one prompt carries. */
 const PROMPT_TEXT = 60_000
 
-/** What each file may take of them: a short one leaves the rest of its share to the longer ones. */
-const shares = (files: ThreadAttachment[]) => {
-  const found = new Map<ThreadAttachment, number>()
-  const lengthOf = ({ content }: ThreadAttachment) => content?.length ?? 0
-  let left = PROMPT_TEXT
-  for (const file of files.toSorted((a, b) => lengthOf(a) - lengthOf(b))) {
-    const share = Math.floor(left / (files.length - found.size))
-    found.set(file, share)
-    left -= Math.min(share, lengthOf(file))
-  }
-  return found
-}
-
 const textOf = ({ content, contentLength, extractError }: ThreadAttachment, limit: number) => {
   // A model that isn't told takes the file for an empty one.
   if (extractError) return `[${extractError}]`
@@ -56,12 +44,15 @@ const textOf = ({ content, contentLength, extractError }: ThreadAttachment, limi
 
 /** Puts files into the message of a prompt that is about to be sent. */
 const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
-  const limits = shares(files)
-  message.attachedFiles = files.map(file => ({
+  const shares = sharesOf(
+    files.map(({ content }) => content?.length ?? 0),
+    PROMPT_TEXT,
+  )
+  message.attachedFiles = files.map((file, at) => ({
     name: file.name,
     type: lookOf(file).label,
-    content: textOf(file, limits.get(file)!),
-    ...((isPart(file) || (file.content?.length ?? 0) > limits.get(file)!) && { partly: true }),
+    content: textOf(file, shares[at]),
+    ...((isPart(file) || (file.content?.length ?? 0) > shares[at]) && { partly: true }),
     ...(isPicture(file) && file.storageId && !file.extractError && { storageId: file.storageId }),
   }))
   const pictures = message.attachedFiles.flatMap(({ storageId }) => storageId ?? [])

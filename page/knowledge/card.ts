@@ -62,19 +62,19 @@ accountState(() => ({ transcripts: new Map() }))
 
 /** What was learnt, in one sentence. An address stands beside it. */
 const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
-  const stats =
+  const text =
     scope === 'chat'
-      ? t('analisada para o chat (sem guardar na base).')
+      ? 'analisada para o chat (sem guardar na base).'
       : url
         ? scope === 'thread'
-          ? t('entrou na base desta thread: {n} conceitos, {m} relações.', { n, m })
-          : t('entrou na base do projeto: {n} conceitos, {m} relações.', { n, m })
+          ? 'entrou na base desta thread: {n} conceitos, {m} relações.'
+          : 'entrou na base do projeto: {n} conceitos, {m} relações.'
         : scope === 'thread'
-          ? t('"{name}" entrou na base desta thread: {n} conceitos, {m} relações.', { name, n, m })
+          ? '"{name}" entrou na base desta thread: {n} conceitos, {m} relações.'
           : proj
-            ? t('"{name}" entrou na base do projeto "{proj}": {n} conceitos, {m} relações.', { name, proj, n, m })
-            : t('"{name}" entrou na base do projeto: {n} conceitos, {m} relações.', { name, n, m })
-  return stats + partText(charsAnalyzed, charsTotal)
+            ? '"{name}" entrou na base do projeto "{proj}": {n} conceitos, {m} relações.'
+            : '"{name}" entrou na base do projeto: {n} conceitos, {m} relações.'
+  return t(text, { name, proj, n, m }) + partText(charsAnalyzed, charsTotal)
 }
 
 /** Says how much of a text was analysed, when that isn't all. */

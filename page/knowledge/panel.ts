@@ -63,11 +63,12 @@ const leftBehind = (thread: Thread) => {
     : (knownBase({ scope: 'device', threadId: knowledgeId(thread) }).status?.meta?.docs.length ?? 0)
   if (!count) return nothing
   return html`<p class="kb-hint">${icon('info')}
-    <span>${
+    <span>${t(
       isHere
-        ? t('Documentos desta thread que continuam na nuvem e que a IA local não usa: {n}', { n: count })
-        : t('Documentos desta thread que continuam só neste aparelho e que a IA na nuvem não usa: {n}', { n: count })
-    }</span>
+        ? 'Documentos desta thread que continuam na nuvem e que a IA local não usa: {n}'
+        : 'Documentos desta thread que continuam só neste aparelho e que a IA na nuvem não usa: {n}',
+      { n: count },
+    )}</span>
   </p>`
 }
 

@@ -73,15 +73,9 @@ export const knowledgePromote = async (thread: Thread) => {
   const names = knownBase(ownBase(thread)).status?.meta?.docs.map(({ name }) => name) ?? []
   const documentos = names.slice(0, MOST_NAMED).join(', ') + (names.length > MOST_NAMED ? '…' : '')
   const question = isOwn
-    ? t(
-        'Levar o que esta thread sabe para a base "{projeto}"?\n\nSó você lê essa base. As suas threads ligadas a ela passam a usar: {documentos}.',
-        { projeto, documentos },
-      )
-    : t(
-        'Levar o que esta thread sabe para a base "{projeto}"?\n\nTodos na sua empresa passam a ler o que até agora só você lê: {documentos}.',
-        { projeto, documentos },
-      )
-  if (!(await sure(question, t('Compartilhar')))) return
+    ? 'Levar o que esta thread sabe para a base "{projeto}"?\n\nSó você lê essa base. As suas threads ligadas a ela passam a usar: {documentos}.'
+    : 'Levar o que esta thread sabe para a base "{projeto}"?\n\nTodos na sua empresa passam a ler o que até agora só você lê: {documentos}.'
+  if (!(await sure(t(question, { projeto, documentos }), t('Compartilhar')))) return
   const shared = await change(
     () => ask(promoteKnowledge, { projectId, threadId: knowledgeId(thread) }),
     t('Falha ao promover: '),

@@ -31,7 +31,7 @@ interface Row {
   id: string
   owner: Owner
   asked: string
-  record: string
+  record: Kept
   sealed_key: string | null
   version: number
   checked_at: number
@@ -54,9 +54,8 @@ const MOMENT = 3000
 /** Ids that the service's own offers have, and the one under which all pictures are counted. */
 const TAKEN = ['ollama', 'demonstration', 'demonstration-image', 'standard-code', 'image']
 
-const providerOf = (row: Row): ModelProvider => {
-  const { listed, ...record }: Kept = JSON.parse(row.record)
-  return { ...record, id: row.id, hasKey: !!row.sealed_key, isDefault: false, modelsComplete: !!listed?.length }
+const providerOf = ({ id, sealed_key, record: { listed, ...record } }: Row): ModelProvider => {
+  return { ...record, id, hasKey: !!sealed_key, isDefault: false, modelsComplete: !!listed?.length }
 }
 
 export interface Registry {
@@ -105,14 +104,16 @@ export const openRegistry = async ({
   )
   // Whose an API was that is gone: what people call their own is nobody else's to read, also in figures of last week.
   await store.execute('create table if not exists former_apis (id text primary key, owner text not null) strict')
-  const rows = async (sql: string, args: (string | number)[]) =>
-    (await store.execute({ sql: `select * from model_apis ${sql}`, args })).rows as unknown as Row[]
+  const rows = async (sql: string, args: (string | number)[]) => {
+    const found = await store.execute({ sql: `select * from model_apis ${sql}`, args })
+    return found.rows.map(row => ({ ...row, record: JSON.parse(String(row.record)) }) as unknown as Row)
+  }
   const mine = async (owner: Owner, id: string): Promise<Row | undefined> =>
     (await rows('where owner = ? and (id = ? or asked = ?) order by id = ? desc limit 1', [owner, id, id, id]))[0]
   const wayTo = (row: Row) => (row.from_setup ? ways.operator : ways.people)
   const keyOf = (row: Row) => {
     if (!row.sealed_key) return undefined
-    const key = keys.open(row.sealed_key, new URL(JSON.parse(row.record).baseUrl).host)
+    const key = keys.open(row.sealed_key, new URL(row.record.baseUrl).host)
     if (key === null) {
       throw new Refusal(424, 'A chave guardada desta API não pode mais ser lida. Cadastre a chave de novo.')
     }
@@ -138,7 +139,7 @@ export const openRegistry = async ({
   const look = async (row: Row) => {
     const now = Date.now()
     await store.execute({ sql: 'update model_apis set checked_at = ? where id = ?', args: [now, row.id] })
-    const record: Kept = { ...JSON.parse(row.record), modelsCheckedAt: now }
+    const record: Kept = { ...row.record, modelsCheckedAt: now }
     try {
       const found = await listModels(wayTo(row), record, keyOf(row))
       await write(row, found?.length ? compareLists(record, found, now) : record)
@@ -199,14 +200,10 @@ export const openRegistry = async ({
     const { orgId } = payerOf(member)
     return [`person:${uid}`, ...(orgId ? [`org:${orgId}` as const] : []), 'platform']
   }
-  const mayUse = (row: Row, caller: Caller) => {
-    const record: Kept = JSON.parse(row.record)
-    return (
-      record.active &&
-      scopes(caller).includes(row.owner) &&
-      (row.owner !== 'platform' || record.shared || caller.member?.role === 'superadmin')
-    )
-  }
+  const mayUse = ({ owner, record }: Row, caller: Caller) =>
+    record.active &&
+    scopes(caller).includes(owner) &&
+    (owner !== 'platform' || record.shared || caller.member?.role === 'superadmin')
 
   /** When a list that is to be looked at now was due: behind all that wait already, however often its owner saves it. */
   const due = () => Date.now() - every
@@ -240,7 +237,7 @@ export const openRegistry = async ({
   const save = async (owner: Owner, { apiKey, ...entry }: ApiEntry, fromSetup: boolean): Promise<string> => {
     const { id: asked, ...given } = entry
     const old = await mine(owner, asked)
-    const before: Kept | null = old ? JSON.parse(old.record) : null
+    const before = old?.record
     const url = new URL(given.baseUrl)
     const sameHost = !!before && keepsHost(new URL(before.baseUrl), url)
     if (!apiKey && old?.sealed_key && !sameHost) {
@@ -306,7 +303,7 @@ export const openRegistry = async ({
     async keyFor(owner, id, baseUrl) {
       const row = await mine(owner, id)
       if (!row?.sealed_key) return undefined
-      if (!keepsHost(new URL(JSON.parse(row.record).baseUrl), new URL(baseUrl))) {
+      if (!keepsHost(new URL(row.record.baseUrl), new URL(baseUrl))) {
         throw new Refusal(400, 'A chave guardada é de outro endereço: digite a chave para testar este.')
       }
       return keyOf(row)
@@ -336,8 +333,8 @@ export const openRegistry = async ({
     },
     async acknowledge(owner, id) {
       const row = await mine(owner, id)
-      const record: Kept | null = row ? JSON.parse(row.record) : null
-      if (record?.modelUpdate) await write(row!, { ...record, modelUpdate: { ...record.modelUpdate, unread: false } })
+      const { modelUpdate } = row?.record ?? {}
+      if (modelUpdate) await write(row!, { ...row!.record, modelUpdate: { ...modelUpdate, unread: false } })
     },
     async fromSetup() {
       return (await rows('where from_setup > 0', [])).map(providerOf)

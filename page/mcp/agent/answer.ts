@@ -24,17 +24,11 @@ export const isAtWork = ({ mid }: ChatMessage) => counts.has(mid)
 export const progress = ({ mid }: ChatMessage) => {
   const { iter, tools, chars, tokens } = counts.get(mid)!
   const values = { iter, most: AGENT_MAX_ITER, tools, chars: fmtNumber(chars), tokens: fmtNumber(tokens) }
-  return html`<p class="agent-count">${
+  const text =
     tools === 1
-      ? t(
-          'Agente — iteração {iter}/{most} • {tools} chamada de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
-          values,
-        )
-      : t(
-          'Agente — iteração {iter}/{most} • {tools} chamadas de ferramenta • {chars} caracteres de resultado • {tokens} tokens',
-          values,
-        )
-  }</p>`
+      ? 'Agente — iteração {iter}/{most} • {tools} chamada de ferramenta • {chars} caracteres de resultado • {tokens} tokens'
+      : 'Agente — iteração {iter}/{most} • {tools} chamadas de ferramenta • {chars} caracteres de resultado • {tokens} tokens'
+  return html`<p class="agent-count">${t(text, values)}</p>`
 }
 
 /** What stands in the place of an answer that failed. */

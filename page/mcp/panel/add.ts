@@ -3,33 +3,19 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { accountState, state } from '../../kernel/state'
+import { state } from '../../kernel/state'
 import { velmoraMcp } from '../servers/bridge'
 import { mcpParseJsonConfig, type RecipeEntry } from '../servers/recipe'
 import { programFields, typedProgram } from './program-fields'
-
-/** The form for new servers, while it shows. */
-interface Adding {
-  /** How the person says what to install: on the web always by a recipe. */
-  mode: 'campos' | 'json'
-  isBusy?: boolean
-  failure?: string
-}
-
-declare module '../../kernel/state' {
-  interface State {
-    mcpAdding: Adding | null
-  }
-}
-accountState(() => ({ mcpAdding: null }))
+import type { Adding } from './state'
 
 export const mcpMostrarAddForm = () => {
-  state.mcpAdding = { mode: 'json' }
+  state.mcpPanel.adding = { mode: 'json' }
   redraw(() => document.querySelector<HTMLElement>('.mcp-panel textarea')?.focus())
 }
 
 const mcpCancelarAdd = () => {
-  state.mcpAdding = null
+  state.mcpPanel.adding = null
   redraw()
 }
 
@@ -50,7 +36,7 @@ const install = async (entries: RecipeEntry[], token: string) => {
 }
 
 const mcpSalvarAdd = async (event: Event) => {
-  const mine = state.mcpAdding!
+  const mine = state.mcpPanel.adding!
   if (mine.isBusy) return
   const fields = new FormData(event.currentTarget as HTMLFormElement)
   mine.failure = undefined
@@ -64,14 +50,14 @@ const mcpSalvarAdd = async (event: Event) => {
     redraw()
     const failures = await install(entries, token)
     if (failures.length) mine.failure = `MCP: ${failures.join(' | ')}`
-    if (failures.length < entries.length && state.mcpAdding === mine) {
-      state.mcpAdding = null
+    if (failures.length < entries.length && state.mcpPanel.adding === mine) {
+      state.mcpPanel.adding = null
       // What is new shows at once.
       state.mcpPanel.isFolded = true
     }
     if (mine.failure) {
       // Where the form is gone, a notice says it, and waits until it was read.
-      if (state.mcpAdding !== mine) coopToast(mine.failure, () => {})
+      if (state.mcpPanel.adding !== mine) coopToast(mine.failure, () => {})
     } else if (entries.length > 1) coopToast(t('{n} servidores MCP instalados.', { n: entries.length }))
     else coopToast(t('Servidor MCP "{nome}" instalado.', { nome: entries[0].nome }))
   } catch (error) {
@@ -109,7 +95,7 @@ const modes = (adding: Adding) => {
 }
 
 export const addForm = () => {
-  const adding = state.mcpAdding!
+  const adding = state.mcpPanel.adding!
   return html`<form id="mcpAddForm" @submit=${mcpSalvarAdd}>
     <h3>Novo servidor MCP</h3>
     ${edition.isDesktop ? modes(adding) : nothing}
@@ -123,15 +109,11 @@ export const addForm = () => {
         <input class="field" name="token" type="password" autocomplete="new-password" spellcheck="false" placeholder=${'sk-...'} />
       </label>
       <p class="muted">
-        ${
+        ${t(
           edition.isDesktop
-            ? t(
-                'Vale o endereço https://… de um servidor na nuvem (nada é instalado, e o login abre no seu navegador), a linha "mcp add" da documentação dele ou o JSON "mcpServers" com nome, command, args e env. Cada servidor pede uma confirmação ao ser instalado.',
-              )
-            : t(
-                'Vale o endereço https://… de um servidor na nuvem, a linha "mcp add" da documentação dele ou o JSON "mcpServers". Nada é instalado no aparelho, e o login abre em uma janela do navegador. Instale apenas servidores de origem confiável.',
-              )
-        }
+            ? 'Vale o endereço https://… de um servidor na nuvem (nada é instalado, e o login abre no seu navegador), a linha "mcp add" da documentação dele ou o JSON "mcpServers" com nome, command, args e env. Cada servidor pede uma confirmação ao ser instalado.'
+            : 'Vale o endereço https://… de um servidor na nuvem, a linha "mcp add" da documentação dele ou o JSON "mcpServers". Nada é instalado no aparelho, e o login abre em uma janela do navegador. Instale apenas servidores de origem confiável.',
+        )}
       </p>
     </div>
     ${edition.isDesktop ? html`<div class="way" ?hidden=${adding.mode !== 'campos'}>${programFields()}</div>` : nothing}
@@ -140,7 +122,7 @@ export const addForm = () => {
 }
 
 export const addButtons = () => {
-  const busy = !!state.mcpAdding?.isBusy
+  const busy = !!state.mcpPanel.adding?.isBusy
   return html`
     <button class="btn" type="button" @click=${mcpCancelarAdd}>Voltar</button>
     <button class="btn go" form="mcpAddForm" ?disabled=${busy}>

@@ -6,25 +6,12 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { accountState, state } from '../../kernel/state'
+import { state } from '../../kernel/state'
 import { leftOut } from '../agent/tools'
 import { velmoraMcp } from '../servers/bridge'
 import { type CatalogueEntry, catalogueView } from '../servers/catalogue'
 import { addButtons, addForm, mcpMostrarAddForm } from './add'
 import { mcpColarToken, mcpConectar, serverView, tellFailure } from './server'
-
-declare module '../../kernel/state' {
-  interface State {
-    mcpPanel: {
-      /** Recommendations stand back for whoever has servers already. */
-      isFolded: boolean
-      isAsking: boolean
-      /** Of the catalogue, by their names. */
-      installing: Set<string>
-    }
-  }
-}
-accountState(() => ({ mcpPanel: { isFolded: false, isAsking: false, installing: new Set() } }))
 
 /** The person's own server for an entry of the catalogue, however they came by it. */
 const serverFor = ({ url, nome }: CatalogueEntry) =>
@@ -102,15 +89,15 @@ export const mcpAbrirModal = async () => {
   const panel = state.mcpPanel
   panel.isFolded = state.mcpServers.length > 0
   panel.isAsking = true
-  state.mcpAdding = null
+  state.mcpPanel.adding = null
   openDialog({
     get title() {
       return t('MCP — ferramentas conectadas')
     },
     look: 'wide mcp-panel',
-    body: () => (state.mcpAdding ? addForm() : list()),
+    body: () => (state.mcpPanel.adding ? addForm() : list()),
     footer: () =>
-      state.mcpAdding
+      state.mcpPanel.adding
         ? addButtons()
         : html`<button class="btn" @click=${mcpMostrarAddForm}>${icon('plus')}<span>Adicionar servidor</span></button>`,
     onClose: () => {

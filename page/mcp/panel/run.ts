@@ -8,20 +8,12 @@ import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { accountState, state } from '../../kernel/state'
+import { state } from '../../kernel/state'
 import { beginOpenChat, continueThread } from '../../threads/open'
 import { activeThread } from '../../threads/thread'
 import { velmoraMcp } from '../servers/bridge'
 import { exampleFor } from './example'
 import { enclose, type Run, resultsIn } from './results'
-
-declare module '../../kernel/state' {
-  interface State {
-    /** The one tool whose place for running it is open, by server and tool. */
-    openTool: string | null
-  }
-}
-accountState(() => ({ openTool: null }))
 
 /** Names may hold anything, so no sign between them would tell them apart. */
 const keyOf = (server: string, tool: string) => JSON.stringify([server, tool])
@@ -115,8 +107,8 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
 /** Opens a tool's place, and closes any other. */
 const toggleTool = (server: string, tool: string) => {
   const key = keyOf(server, tool)
-  state.openTool = state.openTool === key ? null : key
-  redraw(() => state.openTool && document.querySelector<HTMLElement>('.mcp-panel .run textarea')?.focus())
+  state.mcpPanel.openTool = state.mcpPanel.openTool === key ? null : key
+  redraw(() => state.mcpPanel.openTool && document.querySelector<HTMLElement>('.mcp-panel .run textarea')?.focus())
 }
 
 const runOf = (key: string) => {
@@ -129,7 +121,7 @@ const runOf = (key: string) => {
 /** A tool of a server, with the place where the person runs it. */
 export const toolView = (server: string, tool: McpTool) => {
   const key = keyOf(server, tool.nome)
-  const isOpen = state.openTool === key
+  const isOpen = state.mcpPanel.openTool === key
   return html`<li class=${isOpen ? 'open' : ''}>
     <div class="row">
       <div class="grow">

@@ -5,19 +5,11 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { accountState, state } from '../../kernel/state'
+import { state } from '../../kernel/state'
 import { velmoraMcp } from '../servers/bridge'
 import { MCP_CATALOGO } from '../servers/catalogue'
 import { shellWords } from '../servers/shell-words'
 import { toolView } from './run'
-
-declare module '../../kernel/state' {
-  interface State {
-    /** Servers whose options are open. */
-    openServers: Set<string>
-  }
-}
-accountState(() => ({ openServers: new Set() }))
 
 export const tellFailure = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
 
@@ -77,11 +69,11 @@ const options = (server: McpServerSummary) => {
   if (org && !shown.length && !precisaAuth) return nothing
   const follow = (event: Event) => {
     const { open } = event.currentTarget as HTMLDetailsElement
-    if (open) state.openServers.add(nome)
-    else state.openServers.delete(nome)
+    if (open) state.mcpPanel.openServers.add(nome)
+    else state.mcpPanel.openServers.delete(nome)
     redraw()
   }
-  return html`<details ?open=${precisaAuth || state.openServers.has(nome)} @toggle=${follow}>
+  return html`<details ?open=${precisaAuth || state.mcpPanel.openServers.has(nome)} @toggle=${follow}>
     <summary>${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
     <div class="row">
       ${precisaAuth ? signIn(server) : nothing}
@@ -93,7 +85,7 @@ const options = (server: McpServerSummary) => {
             </button>`
       }
     </div>
-    ${shown.length && state.openServers.has(nome) ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
+    ${shown.length && state.mcpPanel.openServers.has(nome) ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
   </details>`
 }
 
