@@ -4,7 +4,7 @@ import { onAccount } from '../account/lifetime'
 import { closeOverlay, overlay } from '../kernel/dialog'
 import { leadFocus, noteFocus, writeOn } from '../kernel/focus'
 import { frame } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -96,7 +96,7 @@ const pastedFile = (talk: Talk, file: Pasted) => {
   return html`<span class="pasted" title=${file.name}>
     ${isPicture ? html`<img src=${file.base64} alt="" />` : icon('file-text')}
     <span class="cut">${file.name}</span><small>${about}</small>
-    <button class="icon" type="button" title="Remover" aria-label=${`${t('Remover')}: ${file.name}`} @click=${remove}>${icon('x')}</button>
+    ${iconButton('x', `${t('Remover')}: ${file.name}`, remove, { title: t('Remover') })}
   </span>`
 }
 
@@ -126,8 +126,7 @@ const whereItGoes = () =>
     ? html`<p class="goes">A thread aberta é Modo Cofre, mas o que você escreve aqui vai para a IA na nuvem.</p>`
     : nothing
 
-const closeButton = () =>
-  html`<button class="icon" type="button" title="Fechar" aria-label="Fechar" @click=${fecharConcierge}>${icon('x')}</button>`
+const closeButton = () => iconButton('x', t('Fechar'), fecharConcierge)
 
 const empty = (talk: Talk) => html`<div class="conc new">
   ${closeButton()} ${icon('sparkles')}
@@ -177,7 +176,7 @@ const status = (talk: Talk) =>
   talk.isBusy && !talk.stop.signal.aborted
     ? html`<div class="doing">
         ${icon('loader-circle', 'ic-spin')}<span class="cut">${doing(talk)}</span>
-        <button class="icon" type="button" title="Interromper" aria-label="Interromper" @click=${interromperCadeia}>${icon('square')}</button>
+        ${iconButton('square', t('Interromper'), interromperCadeia)}
       </div>`
     : nothing
 

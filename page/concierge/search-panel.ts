@@ -3,7 +3,7 @@ import { threadActions } from '../chat/header'
 import { searchField } from '../home/search-field'
 import { noteFocus } from '../kernel/focus'
 import { frame, isPhone } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { keysOf, shortcuts } from '../kernel/shortcuts'
@@ -36,7 +36,7 @@ frame.float.add({
       ? html`<section class="search-panel" role="dialog" aria-label="Buscar threads...">
           <div class="row">
             ${searchField()}
-            <button class="icon" title="Fechar" aria-label="Fechar" @click=${fecharBusca}>${icon('x')}</button>
+            ${iconButton('x', t('Fechar'), fecharBusca)}
           </div>
           <p class="faint">Digite para buscar — os resultados aparecem na grade abaixo deste painel.</p>
         </section>`
@@ -49,13 +49,8 @@ frame.corner.add({
   order: 45,
   view() {
     if (state.view !== 'chat') return nothing
-    const label = t('Buscar')
-    return html`<button
-      class="icon search-button"
-      title=${`${label} (${keysOf('f')})`}
-      aria-label=${label}
-      @click=${abrirBusca}
-    >${icon('search')}</button>`
+    const title = `${t('Buscar')} (${keysOf('f')})`
+    return iconButton('search', t('Buscar'), abrirBusca, { look: 'search-button', title })
   },
 })
 

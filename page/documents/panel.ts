@@ -1,6 +1,6 @@
 import './panel.css'
 import { REASONS } from '../../common/extract/document'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -15,9 +15,6 @@ import { fileTile, isFirstClick, readingText } from './prompt-files'
 import { progressOf, readAgain, storedFile, tellAbsent } from './reading'
 import { removeAttachment } from './removing'
 import { sendFileCardToChat } from './staged'
-
-const action = (name: string, label: string, act: (event: Event) => unknown, look = '') =>
-  html`<button class="icon ${look}" type="button" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`
 
 const counts = new WeakMap<ThreadAttachment, { content: string; words: number }>()
 
@@ -119,10 +116,10 @@ const row = (thread: Thread, file: ThreadAttachment) => {
       ${next(thread, file)}
     </div>
     <div class="file-acts">
-      ${extracting ? nothing : action('file-plus', t('Adicionar arquivo ao prompt'), () => sendFileCardToChat(thread, file), 'file-add')}
-      ${content && !extracting ? action('copy', t('Copiar texto extraído'), () => copyAttachmentContent(file)) : nothing}
-      ${storageId && !extracting ? action('download', t('Baixar arquivo original'), () => downloadSavedFile(file)) : nothing}
-      ${action('trash-2', t('Remover'), event => isFirstClick(event) && removeAttachment(thread, file), 'danger')}
+      ${extracting ? nothing : iconButton('file-plus', t('Adicionar arquivo ao prompt'), () => sendFileCardToChat(thread, file), { look: 'file-add' })}
+      ${content && !extracting ? iconButton('copy', t('Copiar texto extraído'), () => copyAttachmentContent(file)) : nothing}
+      ${storageId && !extracting ? iconButton('download', t('Baixar arquivo original'), () => downloadSavedFile(file)) : nothing}
+      ${iconButton('trash-2', t('Remover'), event => isFirstClick(event) && removeAttachment(thread, file), { look: 'danger' })}
     </div>
   </li>`
 }

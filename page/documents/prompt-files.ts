@@ -1,6 +1,6 @@
 import './files.css'
 import { promptField } from '../chat/prompt'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -43,9 +43,7 @@ const chip = (thread: Thread, file: ThreadAttachment) => {
         extracting ? readingText(file) : extractError ? t(extractError) : fid
       }</small></span>
     </button>
-    <button class="icon" type="button" title="Remover" aria-label=${`${t('Remover')}: ${name}`} @click=${(event: Event) => isFirstClick(event) && unstage(thread, fid)}>
-      ${icon('x')}
-    </button>
+    ${iconButton('x', `${t('Remover')}: ${name}`, event => isFirstClick(event) && unstage(thread, fid), { title: t('Remover') })}
   </div>`
 }
 
@@ -54,9 +52,7 @@ export const promptFiles = (thread: Thread) => {
   return files.length ? html`<div class="prompt-files">${files.map(file => chip(thread, file))}</div>` : nothing
 }
 
-export const addButton = () => html`<button
-  class="icon add-file"
-  title="Adicionar arquivo"
-  aria-label="Adicionar arquivo"
-  @click=${async () => receberArquivosNaBarra(await chooseFiles())}
->${icon('paperclip')}</button>`
+export const addButton = () =>
+  iconButton('paperclip', t('Adicionar arquivo'), async () => receberArquivosNaBarra(await chooseFiles()), {
+    look: 'add-file',
+  })

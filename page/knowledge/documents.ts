@@ -1,5 +1,5 @@
 import type { KnowledgeDocument, KnowledgeStatus } from '../../common/knowledge'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { kbRemoveDoc } from './actions'
@@ -18,12 +18,9 @@ const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {
     }
     ${
       canChange
-        ? html`<button
-            class="icon"
-            title="Remover da base"
-            aria-label=${`${t('Remover da base')}: ${name}`}
-            @click=${() => kbRemoveDoc(base, doc, question)}
-          >${icon('x')}</button>`
+        ? iconButton('x', `${t('Remover da base')}: ${name}`, () => kbRemoveDoc(base, doc, question), {
+            title: t('Remover da base'),
+          })
         : nothing
     }`
 }

@@ -1,8 +1,8 @@
 import './switch.css'
 import { isPhone } from '../../kernel/frame'
-import { icon } from '../../kernel/icon'
+import { iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { saveThread } from '../../threads/store'
@@ -36,17 +36,6 @@ const mcpAgentRevogar = () => {
   coopToast(t('Confiança automática revogada: as chamadas voltam a pedir confirmação.'))
 }
 
-const trustBadge = () => {
-  const label = t('Confiança automática ativa — clique para revogar')
-  return html`<button
-    class="icon mcp-trust"
-    id="mcpTrustBadge"
-    title=${label}
-    aria-label=${label}
-    @click=${mcpAgentRevogar}
-  >${icon('shield-half')}</button>`
-}
-
 /** Stands beside the button of the tools. A phone has both in the thread's menu. */
 export const agentSwitch = () => {
   const thread = activeThread()
@@ -55,14 +44,14 @@ export const agentSwitch = () => {
   const label = on
     ? t('Auto MCP ligado nesta thread — clique para desligar')
     : t('Auto MCP: a IA propõe chamadas de ferramentas com aprovação por chamada (clique para ligar nesta thread)')
-  return html`<button
-      class="icon ${on ? 'on' : ''}"
-      id="mcpAgentToggle"
-      title=${label}
-      aria-label=${label}
-      aria-pressed=${on}
-      @click=${mcpAgentAlternar}
-    >${icon('bot')}</button>${trustsSome(thread) ? trustBadge() : nothing}`
+  return [
+    iconButton('bot', label, mcpAgentAlternar, { look: on ? 'on' : '', pressed: on }),
+    trustsSome(thread)
+      ? iconButton('shield-half', t('Confiança automática ativa — clique para revogar'), mcpAgentRevogar, {
+          look: 'mcp-trust',
+        })
+      : nothing,
+  ]
 }
 
 const inMenu = (when: () => boolean) => () => isPhone() && hasTools() && when()

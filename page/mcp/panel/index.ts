@@ -4,7 +4,8 @@ import { promptParts } from '../../chat/prompt'
 import { promptTools } from '../../chat/prompt-box'
 import { closeAllDialogs } from '../../kernel/dialog'
 import { isPhone } from '../../kernel/frame'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
+import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { settingsTabs } from '../../settings/dialog'
@@ -27,13 +28,7 @@ promptTools.add({
   view: () =>
     isPhone() || !hasTools() || state.view !== 'chat'
       ? nothing
-      : html`<button
-          class="icon"
-          id="mcpBtn"
-          title="MCP: ferramentas conectadas"
-          aria-label="MCP: ferramentas conectadas"
-          @click=${openPanel}
-        >${icon('plug')}</button>`,
+      : iconButton('plug', t('MCP: ferramentas conectadas'), openPanel),
 })
 threadActions.add({
   name: 'mcp',

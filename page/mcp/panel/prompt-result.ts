@@ -1,6 +1,7 @@
 import './prompt-result.css'
 import { beginning } from '../../../common/text'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
+import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import type { Thread } from '../../threads/thread'
 import { discard, resultsIn } from './results'
@@ -14,9 +15,7 @@ export const promptResult = (thread: Thread) => {
         <span class="grow">
           <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${beginning(next.tool, 40)}${next.isCut ? html` · <span>só os primeiros 20.000 caracteres</span>` : nothing}</small>
         </span>
-        <button class="icon" type="button" title="Descartar" aria-label="Descartar" @click=${() => discard(thread)}>
-          ${icon('x')}
-        </button>
+        ${iconButton('x', t('Descartar'), () => discard(thread))}
       </div>`
     : nothing
 }
