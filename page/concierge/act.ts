@@ -46,7 +46,11 @@ export interface At {
 type Outcome = Result | undefined | Promise<Result | undefined>
 
 /** Carries out an action with its arguments. What it can't do without is there. */
-export type Run = (args: string[], at: At) => Outcome
+export interface Run {
+  (args: string[], at: At): Outcome
+  /** It happens in the thread that the request is about. */
+  isInThread?: true
+}
 
 export const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
@@ -69,14 +73,16 @@ export const refuse = (why: string): never => {
 }
 
 /** For an action in the thread that the request is about, whatever the person looks at by then. */
-export const inThread =
-  (run: (thread: Thread, args: string[], at: At) => Outcome): Run =>
-  (args, at) => {
-    const { thread } = at.aim
-    return thread && state.threads.includes(thread)
-      ? run(thread, args, at)
-      : refuse(t('Abra ou crie uma thread antes de usar esta ação.'))
-  }
+export const inThread = (run: (thread: Thread, args: string[], at: At) => Outcome): Run =>
+  Object.assign(
+    (args: string[], at: At) => {
+      const { thread } = at.aim
+      return thread && state.threads.includes(thread)
+        ? run(thread, args, at)
+        : refuse(t('Abra ou crie uma thread antes de usar esta ação.'))
+    },
+    { isInThread: true as const },
+  )
 
 /** The person sees what happens in a thread, unless they went on to another one. */
 export const follow = (thread: Thread) => {

@@ -37,8 +37,6 @@ interface Action {
   rotulo: string
   /** Whether something leaves by it, or acts from then on where the person doesn't see it, without another question. */
   goesOn?(args: string[], aim: Aim, talk: Talk): boolean
-  /** It happens in the thread that the request is about. */
-  isInThread?: true
   /** The arguments in one line. */
   sub?(args: string[]): string
   /** All that they say, where a line isn't all. */
@@ -202,7 +200,6 @@ export const ACOES: Record<ActionId, Action> = {
     rotulo: 'Analisar URL e enviar para a base de conhecimento',
     // A page whose address the person wrote is one that they asked for; but not that others learn from it.
     goesOn: ([text = '', place], _, { addresses }) => !addresses.has(addressOf(text) ?? '') || place === 'project',
-    isInThread: true,
     sub: first,
     whole: learntFrom,
     run: analisarUrl,
@@ -298,7 +295,6 @@ export const ACOES: Record<ActionId, Action> = {
     rotulo: 'Usar este prompt no chat',
     // A room reads along as soon as the person types.
     goesOn: (_, { thread }) => isHeard(thread),
-    isInThread: true,
     sub: first,
     run: inThread((thread, [texto]) => {
       bring(thread)
@@ -310,7 +306,6 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'send',
     rotulo: 'Enviar prompt no chat e acompanhar',
     goesOn: isElsewhere,
-    isInThread: true,
     sub: first,
     run: enviarPrompt,
   },
@@ -318,7 +313,6 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'image',
     rotulo: 'Gerar imagem no chat da thread',
     goesOn: isElsewhere,
-    isInThread: true,
     sub: first,
     run: gerarImagem,
   },
@@ -372,7 +366,6 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'bot',
     rotulo: 'Ativar Auto MCP na thread',
     goesOn: always,
-    isInThread: true,
     run: switchAgent(true),
   },
   'desligar-mcp-agent': {

@@ -34,7 +34,7 @@ const hearers = (thread: Thread) => {
 /** Where an action would happen, as far as that matters. */
 const placeOf = (card: ActionCard): string => {
   const { thread } = aimOf(card)
-  if (!thread || !ACOES[card.id].isInThread) return ''
+  if (!thread || !ACOES[card.id].run.isInThread) return ''
   return [t('Na thread "{titulo}"', { titulo: thread.title }), ...hearers(thread)].join(' · ')
 }
 

@@ -21,7 +21,7 @@ import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId, loadBase, noteDocument, ownBase, staysHere } from './bases'
 import { analysisMessage, forgetIn, partText } from './card'
 import { learnHere } from './device-study'
-import { isLong, phaseOf } from './phases'
+import { phaseOf } from './phases'
 import { loadProjects, projectById } from './projects'
 import type { Place, Source } from './source'
 import { takeBase, tellImport } from './transfer'
@@ -49,11 +49,8 @@ interface Analysis {
   stop: AbortController
   /** Its key among those that this device keeps until they are done. */
   kept: Promise<string | null>
-  /** What was last heard of it; nothing while others are before it. */
+  /** What was last heard of it; nothing while others are before it. What a line leaves out stays as it was. */
   progress?: UploadProgress
-  /** The last estimate stays until a newer one comes, and so does the notice that the document is long. */
-  eta?: number
-  isLong?: boolean
   /** How it ended, in words. A failure stands there until the person has seen it. */
   result?: string
   failure?: string
@@ -107,7 +104,7 @@ const again = async (analysis: Analysis) => {
 const mayStop = ({ progress }: Analysis) => progress?.fase !== 'salvando'
 
 export const analysisLine = (analysis: Analysis) => {
-  const { thread, source, result, failure, progress } = analysis
+  const { thread, source, result, failure, progress, began } = analysis
   const { name } = source
   const end = (label: string) => iconButton('x', `${label}: ${name}`, () => giveUp(analysis), { title: label })
   if (failure) {
@@ -120,7 +117,7 @@ export const analysisLine = (analysis: Analysis) => {
   const phase = phaseOf(progress)
   // Among others, it says which document it is about.
   const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
-  return html`${progressLine({ ...analysis, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)}
+  return html`${progressLine({ began, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)}
     ${thread && linesOf(thread).at(-1) === analysis ? restLine(thread) : nothing}`
 }
 
@@ -143,9 +140,8 @@ let next = 0
 const inTurn = <T>(isHere: boolean, work: () => Promise<T>) => lanes[isHere ? 0 : next++ % LANES](work)
 
 const hear = (analysis: Analysis) => (progress: UploadProgress) => {
-  analysis.progress = progress
-  analysis.eta = progress.etaSeg || analysis.eta
-  analysis.isLong = isLong(progress) ?? analysis.isLong
+  const etaSeg = progress.etaSeg || analysis.progress?.etaSeg
+  analysis.progress = { ...analysis.progress, ...progress, etaSeg }
   redraw()
 }
 

@@ -21,26 +21,17 @@ import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from 
 import { type KnowledgeMap, mapOf } from './map'
 import { kbActiveProjectId } from './projects'
 
-/** What an analysis found, as its message carries it. */
-export interface AnalysisCard {
+/** What an analysis found, as its message carries it. Older ones have no key. */
+export interface AnalysisCard extends Omit<UploadResult, 'key' | 'fim' | 'md' | 'visao'> {
   name: string
-  /** The document's in its base; older cards have none. */
   key?: string
   /** Of a web page. */
   url?: string
   /** The title of the thread whose conversation it was. */
   conversation?: string
-  /** Where the knowledge went, with the name that a project's base had then. */
-  scope: UploadResult['scope']
+  /** The project whose base has the knowledge, with the name that it had then. */
   projectId?: string
   project?: string
-  /** Concepts and relations. */
-  nodes: number
-  edges: number
-  /** Characters: those of the document, and those that were analysed. */
-  charsTotal: number
-  charsAnalyzed: number
-  resumo: string
   /** Names of the skills that were on. */
   skills?: string[]
   map?: KnowledgeMap
@@ -81,18 +72,18 @@ const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTot
 export const partText = (analysed: number, total: number) =>
   analysed < total ? t(' Texto parcial: {a}/{b} caracteres.', { a: analysed, b: total }) : ''
 
-const TYPES: Record<string, () => string> = {
-  processo: () => t('Processo'),
-  produto: () => t('Produto'),
-  tech: () => t('Tecnologia'),
-  pessoa: () => t('Pessoa'),
+const TYPES: Record<string, string> = {
+  processo: 'Processo',
+  produto: 'Produto',
+  tech: 'Tecnologia',
+  pessoa: 'Pessoa',
 }
 
 const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => html`<div class="kb-map">
   <h4 class="chat-card-part">${icon('network')}<span>Mapa do conhecimento extraído</span></h4>
   <dl>
     ${groups.map(
-      ({ type, concepts, more }) => html`<dt>${TYPES[type]?.() ?? t('Conceito')}</dt>
+      ({ type, concepts, more }) => html`<dt>${t(TYPES[type] ?? 'Conceito')}</dt>
         <dd>
           ${concepts.map(({ label, summary }) => html`<span class="chip" title=${summary}><span class="cut">${label}</span></span>`)}
           ${more ? html`<span class="chip">+${more}</span>` : nothing}
@@ -229,21 +220,10 @@ export const reviewCards = async (thread: Thread) => {
 
 /** The message that an analysis leaves in its thread. Models, exports and older pages read its markup. */
 export const analysisMessage = (
-  { key, nodes, edges, scope, charsTotal, charsAnalyzed, resumo, visao }: UploadResult,
+  { fim: _, md: __, visao, ...found }: UploadResult,
   about: Pick<AnalysisCard, 'name' | 'url' | 'conversation' | 'projectId' | 'project'>,
 ) => {
-  const analysis: AnalysisCard = {
-    ...about,
-    key,
-    scope,
-    nodes,
-    edges,
-    charsTotal,
-    charsAnalyzed,
-    resumo,
-    skills: skillsAtivasNomes('analise'),
-    map: mapOf(visao),
-  }
+  const analysis = { ...about, ...found, skills: skillsAtivasNomes('analise'), map: mapOf(visao) }
   const content = markupOf(cardView(analysis))
   return newMessage({ role: 'ai', isHtml: true, isAnalysis: true, content, ts: now(), analysis })
 }

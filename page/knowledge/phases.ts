@@ -12,8 +12,7 @@ const conceptsText = ({ feito = 0, total = 0 }: UploadProgress) => {
   return t('ligando as ideias do documento')
 }
 
-/** What an analysis does at this moment, in words; nothing was heard of one that waits. */
-export const phaseOf = (progress?: UploadProgress): { icon: string; text: string } => {
+const phaseNow = (progress?: UploadProgress): { icon: string; text: string } => {
   switch (progress?.fase) {
     case 'abrindo':
       return { icon: 'file-input', text: t('abrindo o documento') }
@@ -34,6 +33,8 @@ export const phaseOf = (progress?: UploadProgress): { icon: string; text: string
   }
 }
 
-/** Whether people should be told that it takes a while; undefined where a line doesn't say. */
-export const isLong = ({ words, chars }: UploadProgress) =>
-  words === undefined && chars === undefined ? undefined : (words ?? 0) > 2000 || (chars ?? 0) > 12_000
+/** What an analysis does at this moment, in words, and how long it may still take; nothing was heard of one that waits. */
+export const phaseOf = (progress?: UploadProgress) => {
+  const { words = 0, chars = 0, etaSeg: eta } = progress ?? {}
+  return { ...phaseNow(progress), eta, isLong: words > 2000 || chars > 12_000 }
+}

@@ -1,7 +1,7 @@
 import { type Language, languagesOf, mostLikely, shareOf } from '../language'
 import type { Store } from '../store'
 import { allWords, fold, formsOf, termOf, withoutPoliteness } from '../words'
-import { countPassages } from './ranking'
+import { countPassages, type Readable } from './ranking'
 
 /** What a message asks, behind those that it goes on with. */
 export interface Asked {
@@ -10,14 +10,6 @@ export interface Asked {
   own: string[]
   /** What the others are about. */
   before: string[]
-}
-
-/** A passage, with the words that people may ask for it with. */
-interface Passage {
-  name: string
-  heads: string
-  text: string
-  words: string
 }
 
 /** A word of each language that stands in nearly every passage of it, and in few others. */
@@ -96,7 +88,7 @@ export const judge = async (store: Store, bases: number[], { questions, own, bef
   const isMade = MAKES.test(withoutPoliteness(fold(questions.at(-1)!)))
   const start = (isMade ? MADE : 0) - Math.log(Math.max(FEWEST, alike) / SAYING)
 
-  return ({ name, heads, text, words: asked }: Passage) => {
+  return ({ name, heads, text, words: asked }: Readable) => {
     const parts = [`${name}\n${heads}`, asked, text].map(part => read(part))
     const tells = words.map((_, at) => Math.max(...[read(name, NAME), ...parts].map(part => part[at].tells)))
     // A message that names several things, none of which the passage has, isn't about the ones before either.

@@ -2,21 +2,16 @@ import { isUsual } from '../language'
 import type { Store } from '../store'
 import { nearbyWords, termOf, topicsOf, wordsOf } from '../words'
 import { BEFORE, judge } from './chance'
-import { countPassages, likeliest, rank } from './ranking'
+import { countPassages, likeliest, type Readable, rank } from './ranking'
 import { rangeOf } from './tables'
 
 /** A passage that answers a question, with the document that it stands in. */
-export interface Found {
+export interface Found extends Readable {
   id: number
   base: number
   doc: number
-  name: string
-  heads: string
-  text: string
   /** When the document was added, in ms. */
   date: number
-  /** What people may ask for it with, as the analysis found it. */
-  words: string
 }
 
 /** Whether any document of anybody has a word that begins like this one. */

@@ -1,8 +1,8 @@
 import type { Hono } from 'hono'
-import type * as v from 'valibot'
-import type { chat, ModelMessage } from '../../common/chat'
+import type { ModelMessage } from '../../common/chat'
 import { Refusal } from '../api/refusal'
 import type { Backend, Caller } from '../api/route'
+import type { Question } from '../models/helpers'
 import { tellBefore, textOf, withoutData } from '../models/message'
 import type { Models } from '../models/offer'
 import { knowledgeFor } from './context'
@@ -11,8 +11,6 @@ import { openProjects } from './projects'
 import { addRoutes } from './routes'
 import { openTables } from './tables'
 import { addUpload } from './upload'
-
-type Request = Pick<v.InferOutput<(typeof chat)['body']>, 'stream' | 'threadId' | 'projectId' | 'messages'>
 
 /**
  * A question in the person's own words: without data that goes along, and without the name that signs it in a room. Of one
@@ -31,7 +29,7 @@ export const openKnowledge = async (app: Hono, backend: Backend, models: Models)
   addRoutes(app, backend, projects)
   addUpload(app, backend, projects, models)
 
-  const basesFor = async (caller: Caller, { threadId, projectId }: Request): Promise<BaseOwner[]> => {
+  const basesFor = async (caller: Caller, { threadId, projectId }: Question): Promise<BaseOwner[]> => {
     const bases: BaseOwner[] = threadId === undefined ? [] : [`thread:${caller.uid}:${threadId}`]
     if (!projectId) return bases
     try {
@@ -48,7 +46,7 @@ export const openKnowledge = async (app: Hono, backend: Backend, models: Models)
      * Adds what the bases of a conversation know about its last question. `told` is the record that names the documents;
      * `count` notes a reply that has come.
      */
-    async join(caller: Caller, request: Request) {
+    async join(caller: Caller, request: Question) {
       const { messages } = request
       const questions = messages.filter(({ role }) => role === 'user').slice(-3)
       const bases = request.stream && questions.length ? await basesFor(caller, request) : []

@@ -59,15 +59,18 @@ export const likeliest = async (store: Store, bases: number[], sought: Sought[],
 const SATURATION = 1.2
 const LENGTH = 0.75
 
-interface Text {
+/** A passage with all that a question may find it by. */
+export interface Readable {
+  /** Of its document. */
   name: string
   heads: string
   text: string
+  /** What people may ask for it with, as the analysis found it. */
   words: string
 }
 
 /** Puts passages in the order of what they say of the words that are sought, by how often and in how long a text (BM25). */
-export const rank = <T extends Text>(passages: T[], sought: Sought[]) => {
+export const rank = <T extends Readable>(passages: T[], sought: Sought[]) => {
   const read = passages.map(passage => ({
     passage,
     its: allWords([passage.name, passage.heads, passage.text, passage.words].join('\n')),

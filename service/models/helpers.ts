@@ -3,7 +3,7 @@ import type { Caller } from '../api/route'
 
 /** What a question brings along before a model reads it, as far as the conversation needs to know. */
 
-interface Question {
+export interface Question {
   stream: boolean
   threadId?: number
   projectId?: string
