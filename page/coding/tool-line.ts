@@ -2,22 +2,22 @@ import type { EngineError, ToolCall } from '../../common/coding'
 import { undisguised } from '../../common/text'
 import type { ToolLine } from './message'
 
-/** What the agent does with a tool, by the names that it has in both engines. */
-const CODE_VERBOS: Record<string, string[]> = {
-  Lendo: ['read', 'read_file'],
-  Escrevendo: ['write', 'write_file'],
-  Editando: ['edit', 'patch', 'multiedit', 'edit_file'],
-  Apagando: ['delete'],
-  Rodando: ['bash', 'shell', 'run_command'],
-  Procurando: ['glob', 'grep', 'search_files'],
-  Listando: ['list', 'ls', 'list_dir'],
-  Consultando: ['webfetch', 'fetch'],
-  Pesquisando: ['websearch', 'web_search'],
-  Planejando: ['todowrite'],
-  'Revendo o plano': ['todoread'],
-  Delegando: ['task'],
-  Perguntando: ['question', 'ask_user'],
-}
+/** What the agent does with a tool, and the names that it has in both engines. */
+const CODE_VERBOS = [
+  ['Lendo', 'read', 'read_file'],
+  ['Escrevendo', 'write', 'write_file'],
+  ['Editando', 'edit', 'patch', 'multiedit', 'edit_file'],
+  ['Apagando', 'delete'],
+  ['Rodando', 'bash', 'shell', 'run_command'],
+  ['Procurando', 'glob', 'grep', 'search_files'],
+  ['Listando', 'list', 'ls', 'list_dir'],
+  ['Consultando', 'webfetch', 'fetch'],
+  ['Pesquisando', 'websearch', 'web_search'],
+  ['Planejando', 'todowrite'],
+  ['Revendo o plano', 'todoread'],
+  ['Delegando', 'task'],
+  ['Perguntando', 'question', 'ask_user'],
+]
 
 /** What tells the work of those that have no file. A model may give any other argument beside it, and none may hide it. */
 const OWN: Record<string, string> = { Rodando: 'command', Consultando: 'url', Pesquisando: 'query' }
@@ -44,7 +44,7 @@ const LOOKED_AT = 10_000
 
 /** A tool's line as it begins. */
 export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
-  const acao = Object.keys(CODE_VERBOS).find(verb => CODE_VERBOS[verb].includes(tool.toLowerCase())) ?? tool
+  const acao = CODE_VERBOS.find(([, ...names]) => names.includes(tool.toLowerCase()))?.[0] ?? tool
   const own = OWN[acao]
   const path = own ? '' : codeRelativo(text(input.filePath) || text(input.path), folder)
   const target = own ? input[own] : [path, input.command, input.pattern, input.query, input.url].find(text)
