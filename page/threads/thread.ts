@@ -185,8 +185,14 @@ export const newId = () => {
   return lastId
 }
 
-/** Date and time with the day first, in every language: "30/12/2026, 14:05:09". */
-export const dateText = (time = now()) => new Date(time).toLocaleString('pt-BR')
+const two = (number: number) => String(number).padStart(2, '0')
+
+/** Date and time with the day first, in every language and browser: "30/12/2026, 14:05:09". */
+export const dateText = (time = now()) => {
+  const date = new Date(time)
+  const day = `${two(date.getDate())}/${two(date.getMonth() + 1)}/${date.getFullYear()}`
+  return `${day}, ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
+}
 
 /** Reads a text of that form; anything else as the platform does. Not a number when nobody can read it. */
 export const parseLocaleDateMs = (text?: string | null): number => {
