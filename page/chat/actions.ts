@@ -1,5 +1,6 @@
 import { withoutMarkers } from '../content/markers'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState } from '../kernel/state'
@@ -108,4 +109,5 @@ export const toggleMessageActive = (thread: Thread, message: ChatMessage) => {
 
 export const dismissRestoreBanner = () => {
   banner._restoreBannerDismissed = true
+  redraw()
 }

@@ -36,6 +36,7 @@ const own = deviceState({ isTestingLocal: false })
 const recheckLocalServer = async () => {
   if (own.isTestingLocal) return
   own.isTestingLocal = true
+  redraw()
   const online = await checkLocalServerOnline()
   own.isTestingLocal = false
   redraw()

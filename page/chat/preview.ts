@@ -6,7 +6,7 @@ import { openDialog } from '../kernel/dialog'
 import { base64ToArrayBuffer } from '../kernel/files'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html } from '../kernel/markup'
+import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { escapeHtml } from '../kernel/text'
 import { saveThread } from '../threads/store'
@@ -59,6 +59,7 @@ const showPreview = (text: string, thread?: Thread) => {
   let runs = !isPrivate
   const run = () => {
     runs = true
+    redraw()
   }
   const { documents } = services
   close = openDialog({

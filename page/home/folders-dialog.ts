@@ -3,7 +3,7 @@ import { fbAuthAvailable } from '../account/hosted'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { createFolder } from '../threads/actions'
 import { FOLDER_ICONS } from '../threads/folder'
 
@@ -30,6 +30,7 @@ export const openFolderModal = () => {
             aria-pressed=${name === chosen}
             @click=${() => {
               chosen = name
+              redraw()
             }}
           >${icon(name)}</button>`,
         )}

@@ -28,6 +28,7 @@ const own = deviceState({ collapsedDrawers: new Set<string>() })
 
 const toggleDrawer = (key: string) => {
   if (!own.collapsedDrawers.delete(key)) own.collapsedDrawers.add(key)
+  redraw()
 }
 
 /** As many cards as a nameless drawer holds. */
@@ -182,6 +183,7 @@ screens.add({
       gridPlace.top = (event.currentTarget as Element).scrollTop
     }}
     @focusout=${() => redraw()}
+    @click=${() => redraw()}
   >
     <div class="grid-view" id="gridView">
       ${renderLastThreadSummary()}

@@ -1,3 +1,4 @@
+import { redraw } from '../kernel/markup'
 import { deviceState } from '../kernel/state'
 
 /** What of the sidebar is open, for all threads, until the page reloads. */
@@ -14,4 +15,5 @@ export const { side } = deviceState({
 
 export const toggleSide = (part: keyof typeof side, to = !side[part]) => {
   side[part] = to
+  redraw()
 }

@@ -2,7 +2,7 @@ import './device-full.css'
 import { frame } from './frame'
 import { icon, iconButton } from './icon'
 import { t } from './language'
-import { html, nothing } from './markup'
+import { html, nothing, redraw } from './markup'
 import { deviceState, state } from './state'
 
 /** The person has put the notice of a full device away. It comes back with the next start. */
@@ -10,6 +10,7 @@ const own = deviceState({ isFullnessKnown: false })
 
 const dismiss = () => {
   own.isFullnessKnown = true
+  redraw()
 }
 
 /** Stays until there is room again: what was written then goes where it belongs by itself. */

@@ -51,6 +51,7 @@ const togglePanel = () => {
   if (isMobileLayout()) return openRightDrawer()
   own.panel = showsPanel() ? 'closed' : 'open'
   keep(PANEL, own.panel)
+  redraw()
 }
 
 const narrow = matchMedia('(max-width: 1024px)')

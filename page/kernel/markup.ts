@@ -70,9 +70,6 @@ export const redraw = (then?: () => void) => {
   else requestAnimationFrame(() => waiting && redrawNow())
 }
 
-/** What a person does changes what the page shows: it is drawn once everybody has heard of it. Only what comes later draws itself. */
-for (const type of ['click', 'change', 'submit']) globalThis.addEventListener?.(type, () => redraw(), true)
-
 /** No form leaves the page: what becomes of it is its handler's. */
 globalThis.addEventListener?.('submit', event => event.preventDefault(), true)
 
