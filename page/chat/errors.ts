@@ -30,7 +30,8 @@ type Body = Partial<Refused> & { error?: { message?: string } }
 const refusalIn = (status: number, body: string): RequestError => {
   const read = parsed<Body>(body)
   if (status === 409 && read?.error === STALE) {
-    return failure('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
+    const stale = failure('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
+    return Object.assign(stale, { code: STALE } as const)
   }
   if (read?.error && refusalText(read)) return Object.assign(failure(read.error, read.values), { after: read.after })
   // A local server tells its errors as a record.
@@ -69,11 +70,8 @@ const reloadCatalogue = () => {
 
 /** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
 export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
-  const error: RequestError = Object.assign(refusalIn(status, body), { status })
-  if (status === 409 && parsed<Body>(body)?.error === STALE) {
-    error.code = STALE
-    if (epoch === state.featuresEpoch) await reloadCatalogue()
-  }
+  const error = Object.assign(refusalIn(status, body), { status })
+  if (error.code === STALE && epoch === state.featuresEpoch) await reloadCatalogue()
   return error
 }
 
