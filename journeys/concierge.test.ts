@@ -56,6 +56,18 @@ const come = async (device = {}) => {
   return page
 }
 
+test('whoever calls it for the first time types on at once', async () => {
+  const page = await come()
+  await page.waitForLoadState('networkidle')
+  await page.route(/assets/, async route => {
+    await page.waitForTimeout(500)
+    await route.continue()
+  })
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('Como?', { delay: 50 })
+  await expect.poll(() => box(page).inputValue()).toBe('Como?')
+})
+
 test('threads are put into a new folder, and the person steers while it is being done', async () => {
   const page = await come()
   for (const title of ['Onde ficar em Lisboa', 'Roteiro de Lisboa']) await newThread(page, title)

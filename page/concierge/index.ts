@@ -1,5 +1,6 @@
 import './button.css'
 import './search-panel'
+import { onAccount } from '../account/lifetime'
 import { edition } from '../account/settings'
 import { threadActions } from '../chat/header'
 import { openChatFoot } from '../home/open-chat'
@@ -23,6 +24,13 @@ const alternarConcierge = async () => {
 
 /** Without a backend nobody answers it. */
 const isHere = () => !!edition.backend && !!state.currentUser
+
+// Whoever calls it types on at once: its code comes as soon as the page has nothing else to do.
+onAccount({
+  name: 'concierge-code',
+  order: 50,
+  shown: () => void requestIdleCallback(() => isHere() && import('./panel').catch(() => {})),
+})
 
 frame.corner.add({
   name: 'concierge',
