@@ -1,6 +1,7 @@
 import './ai-chip.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { fbAuthAvailable } from '../account/hosted'
+import { type Choice, choiceBar } from '../kernel/choices'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -76,25 +77,16 @@ const menu = newMenu('.ai-config, dialog')
 
 const value = (event: Event) => (event.currentTarget as HTMLSelectElement).value
 
-const choice = (words: string, title: string, isChosen: boolean, choose: () => void) =>
-  html`<button class=${isChosen ? 'active' : ''} title=${title} aria-pressed=${isChosen} @click=${choose}>${words}</button>`
-
-const imageRows = () => html`
-  <div class="ai-row"><span>Formato:</span>
-    <div class="seg">
-      ${Object.entries(IMAGE_FORMATS).map(([ratio, { label }]) =>
-        choice(ratio, t(label), ratio === state.imageAspectRatio, () => setImageRatio(ratio)),
-      )}
-    </div>
-  </div>
-  <div class="ai-row"><span>Resolução:</span>
-    <div class="seg">
-      ${imageSizes().map(size => {
-        const text = size.replace('*', '×')
-        return choice(text, `${text} pixels`, size === getImageRatioSize(), () => setImageResolution(size))
-      })}
-    </div>
-  </div>`
+const imageRows = () => {
+  const formats = Object.entries(IMAGE_FORMATS).map(([ratio, { label }]): Choice => [ratio, ratio, t(label)])
+  const sizes = imageSizes().map((size): Choice => {
+    const text = size.replace('*', '×')
+    return [size, text, `${text} pixels`]
+  })
+  return html`
+    <div class="ai-row"><span>Formato:</span>${choiceBar(formats, state.imageAspectRatio, setImageRatio)}</div>
+    <div class="ai-row"><span>Resolução:</span>${choiceBar(sizes, getImageRatioSize(), setImageResolution)}</div>`
+}
 
 /** Opens above its button, or below it where a box that stands high leaves more room there. */
 const place = (popover: HTMLElement) => {
