@@ -1,18 +1,26 @@
 import { dateOf, type Listed, listedThreads } from '../threads/cards'
 import { recounted } from './grid-recount'
 
+const MOST = 10
+
 /** What the sidebar says about all threads. Archived ones don't count. */
 export const summaryOf = (threads: Listed[]) => {
-  const shown = threads.filter(({ archived }) => !archived)
+  const recent: { thread: Listed; date: number }[] = []
   const inFolder = new Map<string, number>()
-  for (const { folder } of shown) if (folder) inFolder.set(folder, (inFolder.get(folder) ?? 0) + 1)
-  const dated = shown.map(thread => ({ thread, date: dateOf(thread) || 0 })).sort((a, b) => b.date - a.date)
-  return {
-    /** Those that somebody wrote in last, the newest first. */
-    recent: dated.slice(0, 10).map(({ thread }) => thread),
-    favorites: shown.filter(({ fav }) => fav).length,
-    inFolder,
+  let favorites = 0
+  for (const thread of threads) {
+    if (thread.archived) continue
+    if (thread.fav) favorites++
+    if (thread.folder) inFolder.set(thread.folder, (inFolder.get(thread.folder) ?? 0) + 1)
+    const date = dateOf(thread) || 0
+    let place = recent.length
+    while (place > 0 && recent[place - 1].date < date) place--
+    if (place === MOST) continue
+    recent.splice(place, 0, { thread, date })
+    if (recent.length > MOST) recent.pop()
   }
+  // Those that somebody wrote in last, the newest first.
+  return { recent: recent.map(({ thread }) => thread), favorites, inFolder }
 }
 
 export const threadSummary = recounted(() => summaryOf(listedThreads()))
