@@ -5,7 +5,7 @@ import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
-import { accountState, state } from '../kernel/state'
+import { accountState } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { intoText, textBox } from '../kernel/text-box'
 import { followEnd } from './lists'
@@ -14,13 +14,8 @@ import { type CodeProjectState, giveBack, isBusy } from './project'
 import { codeIniciarSessao } from './session'
 import { next, sendCode, steer } from './turn'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The agent weighs a text that interrupts it, and doesn't just follow it. */
-    codeSteerInteligente: boolean
-  }
-}
-accountState(() => ({ codeSteerInteligente: true }))
+/** The agent weighs a text that interrupts it, and doesn't just follow it. */
+const own = accountState(() => ({ codeSteerInteligente: true }))
 
 const promptBox = () => document.getElementById('codePrompt') as HTMLTextAreaElement | null
 export const focusPrompt = () => redraw(() => leadFocus(promptBox()))
@@ -64,13 +59,7 @@ const codeEnviar = async (project: CodeProjectState) => {
   redraw()
 }
 
-const codeFilaRemover = (project: CodeProjectState) => {
-  const last = project.fila.pop()
-  redraw()
-  return last
-}
-
-const codeFilaEditar = (project: CodeProjectState) => fillCode(project, codeFilaRemover(project)!.shown)
+const codeFilaEditar = (project: CodeProjectState) => fillCode(project, project.fila.pop()!.shown)
 
 /** The latest text that waits, on the upper edge of the box. */
 const queue = (project: CodeProjectState) => {
@@ -79,7 +68,7 @@ const queue = (project: CodeProjectState) => {
   return html`<div class="queue" id="codeFilaPreview">
     ${icon('corner-down-right')}<b>${t('{n} na fila', { n: length })}</b><span class="cut">${project.fila.at(-1)!.shown}</span>
     ${iconButton('pencil', t('Editar mensagem na fila'), () => codeFilaEditar(project))}
-    ${iconButton('x', t('Remover da fila'), () => codeFilaRemover(project))}
+    ${iconButton('x', t('Remover da fila'), () => project.fila.pop())}
   </div>`
 }
 
@@ -92,13 +81,12 @@ const draft = (project: CodeProjectState, text: string, at: number) => html`<div
 const menu = newMenu('#codeEnvioMenu')
 
 const codeAlternarSteerInteligente = (project: CodeProjectState) => {
-  const isOn = (state.codeSteerInteligente = !state.codeSteerInteligente)
+  const isOn = (own.codeSteerInteligente = !own.codeSteerInteligente)
   menu.toggle(false)
   const texto = isOn
     ? 'Steer inteligente ativado — o agente vai avaliar a prioridade da mensagem.'
     : 'Steer direto ativado — a mensagem será enviada imediatamente.'
   project.mensagens.push({ tipo: 'aviso', texto })
-  redraw()
 }
 
 /** What interrupts the agent, while something waits for it. */
@@ -110,7 +98,7 @@ const steering = (project: CodeProjectState) =>
           title="Interromper agente e enviar agora"
           @click=${() => {
             followEnd(project)
-            void steer(project, taken(project), state.codeSteerInteligente)
+            void steer(project, taken(project), own.codeSteerInteligente)
           }}
         >Steer</button>
         <div class="envio" id="codeEnvioMenu">
@@ -122,10 +110,10 @@ const steering = (project: CodeProjectState) =>
               ? html`<div class="menu">
                   <button
                     role="menuitemcheckbox"
-                    aria-checked=${state.codeSteerInteligente}
+                    aria-checked=${own.codeSteerInteligente}
                     @click=${() => codeAlternarSteerInteligente(project)}
                   >
-                    <i class="check">${state.codeSteerInteligente ? icon('check') : nothing}</i><span>Steer inteligente</span>
+                    <i class="check">${own.codeSteerInteligente ? icon('check') : nothing}</i><span>Steer inteligente</span>
                   </button>
                 </div>`
               : nothing

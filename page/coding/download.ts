@@ -4,13 +4,8 @@ import { icon } from '../kernel/icon'
 import { html, nothing, redraw } from '../kernel/markup'
 import { deviceState, state } from '../kernel/state'
 
-declare module '../kernel/state' {
-  interface State {
-    /** Where the desktop program can be had; empty while nobody offers it. */
-    desktopUrl: string
-  }
-}
-deviceState({ desktopUrl: '' })
+/** Where the desktop program can be had; empty while nobody offers it. */
+const own = deviceState({ desktopUrl: '' })
 
 /** Finds the newest installer. Without an answer there is nothing to offer. */
 const downloadBtnAtualizar = async (manifest: string) => {
@@ -19,7 +14,7 @@ const downloadBtnAtualizar = async (manifest: string) => {
   const answer = await fetch(address, { cache: 'no-store' })
   const { url } = await answer.json()
   if (!answer.ok || !/^https?:/.test(url)) return
-  state.desktopUrl = url
+  own.desktopUrl = url
   redraw()
 }
 if (settings.releases && !edition.isDesktop) void downloadBtnAtualizar(settings.releases).catch(() => {})
@@ -28,8 +23,8 @@ frame.corner.add({
   name: 'download-code',
   order: 5,
   view: () =>
-    state.desktopUrl && state.view === 'grid' && !isMobileLayout()
-      ? html`<a class="btn" id="downloadCodeBtn" href=${state.desktopUrl} target="_blank" rel="noreferrer">
+    own.desktopUrl && state.view === 'grid' && !isMobileLayout()
+      ? html`<a class="btn" id="downloadCodeBtn" href=${own.desktopUrl} target="_blank" rel="noreferrer">
           ${icon('download')}<span>Baixar Módulo Code</span>
         </a>`
       : nothing,

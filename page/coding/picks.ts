@@ -1,4 +1,5 @@
 import { live } from 'lit-html/directives/live.js'
+import { fieldValue, options } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
@@ -26,6 +27,7 @@ codePlaces.picks.add({
     const isPrivate = worksPrivately(activeProject()?.pasta)
     if (!bases.length) return nothing
     const chosen = codeBase()?.id ?? ''
+    const named = bases.map(({ id, name }) => [id, t('Base: {nome}', { nome: name })] as const)
     return html`<label
       class="pick"
       title=${
@@ -39,13 +41,9 @@ codePlaces.picks.add({
         id="codeBase"
         aria-label="Base de conhecimento"
         ?disabled=${isPrivate}
-        @change=${({ target }: Event) => codeTrocarBase((target as HTMLSelectElement).value)}
+        @change=${(event: Event) => codeTrocarBase(fieldValue(event))}
       >
-        <option value="" .selected=${live(!chosen)}>Base de conhecimento: não</option>
-        ${bases.map(
-          ({ id, name }) =>
-            html`<option value=${id} .selected=${live(id === chosen)}>${t('Base: {nome}', { nome: name })}</option>`,
-        )}
+        ${options([['', t('Base de conhecimento: não')], ...named], chosen)}
       </select>${icon('chevron-down')}
     </label>`
   },

@@ -5,18 +5,13 @@ import { accountState, state } from '../kernel/state'
 import { saidBy } from './engine'
 import { activeProject, type CodeProjectState, type CodeStatus } from './project'
 
-declare module '../kernel/state' {
-  interface State {
-    /** What stands on the status line while no project shows. */
-    codeStatus: CodeStatus
-  }
-}
-accountState(() => ({ codeStatus: { text: () => '' } }))
+/** What stands on the status line while no project shows. */
+const own = accountState(() => ({ codeStatus: { text: () => '' } as CodeStatus }))
 
 /** Says something on the line of a project, which may be in the background. The one that shows, if none is named. */
 export const codeRenderStatus = (text: CodeStatus['text'], tone?: CodeStatus['tone'], project = activeProject()) => {
   if (project) project.status = { text, tone }
-  else state.codeStatus = { text, tone }
+  else own.codeStatus = { text, tone }
   if (state.view === 'code' && project === activeProject()) announce(text())
   redraw()
 }
@@ -29,4 +24,4 @@ export const tellWhyNot = (project: CodeProjectState, error: EngineError) => {
   project.status.isGone = isWithoutFolder(error)
 }
 
-export const statusOf = (project?: CodeProjectState) => project?.status ?? state.codeStatus
+export const statusOf = (project?: CodeProjectState) => project?.status ?? own.codeStatus

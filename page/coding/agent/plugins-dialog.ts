@@ -3,20 +3,15 @@ import { choiceBar } from '../../kernel/choices'
 import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { html } from '../../kernel/markup'
+import { accountState } from '../../kernel/state'
 import { codeAbrirPlugins } from '../plugins'
 import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './settings'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** What the plugins' dialog showed last. */
-    hsPluginsAba: 'config' | 'list'
-  }
-}
-accountState(() => ({ hsPluginsAba: 'config' }))
-
 const TABS = { config: 'Plugin configuration', list: 'Plugin list' }
+
+/** What the plugins' dialog showed last. */
+const own = accountState(() => ({ hsPluginsAba: 'config' as keyof typeof TABS }))
 
 interface Limit {
   name: keyof EnginePlugins['config']
@@ -100,8 +95,7 @@ export const hsAbrirPlugins = () => {
     void codeAbrirPlugins()
   }
   const hsPluginsTrocarAba = (aba: keyof typeof TABS) => {
-    state.hsPluginsAba = aba
-    redraw()
+    own.hsPluginsAba = aba
   }
   const tabs = (['config', 'list'] as const).map((aba): [keyof typeof TABS, string] => [aba, t(TABS[aba])])
   const close = openDialog({
@@ -111,9 +105,9 @@ export const hsAbrirPlugins = () => {
     look: 'agent-dialog',
     body: () => html`
       <p class="muted">Configure e inspecione os plugins desta implantação.</p>
-      ${choiceBar(tabs, state.hsPluginsAba, hsPluginsTrocarAba)}
+      ${choiceBar(tabs, own.hsPluginsAba, hsPluginsTrocarAba)}
       ${
-        state.hsPluginsAba === 'config'
+        own.hsPluginsAba === 'config'
           ? html`<ul>${LIMITS.map(limit)}</ul>`
           : html`<h3>PLUGIN LIST</h3>
               <ul>${NATIVE.map(plugin)}</ul>

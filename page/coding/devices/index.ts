@@ -10,13 +10,8 @@ import { accountState, state } from '../../kernel/state'
 import { settingsTabs } from '../../settings/dialog'
 import { isThisDevice, revokeDevice } from '../device'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The machines whose agents use the account's models; a text says why they are unknown, and null that nobody looked. */
-    devices: Device[] | string | null
-  }
-}
-accountState(() => ({ devices: null }))
+/** The machines whose agents use the account's models; a text says why they are unknown, and null that nobody looked. */
+const own = accountState(() => ({ devices: null as Device[] | string | null }))
 
 const listDevices = async () => {
   const { currentUser } = state
@@ -25,7 +20,7 @@ const listDevices = async () => {
     (error: Error) => error.message,
   )
   if (state.currentUser !== currentUser) return
-  state.devices = found
+  own.devices = found
   redraw()
 }
 
@@ -41,7 +36,7 @@ const revoke = async ({ id, name }: Device) => {
     await revokeDevice(id)
     await listDevices()
   } catch (error) {
-    state.devices = (error as Error).message
+    own.devices = (error as Error).message
     redraw()
   }
 }
@@ -59,7 +54,7 @@ const row = (device: Device) => {
 }
 
 const list = () => {
-  const { devices } = state
+  const { devices } = own
   if (typeof devices === 'string') {
     return html`<p class="says-bad" role="alert">${devices}</p>
       <button class="btn small" @click=${listDevices}>Tentar novamente</button>`

@@ -1,8 +1,8 @@
 import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd } from '../../../common/desktop'
 import './terminal.css'
-import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { announce } from '../../kernel/announce'
+import { bound } from '../../kernel/fields'
 import { leadFocus } from '../../kernel/focus'
 import { icon, iconButton } from '../../kernel/icon'
 import { inTab } from '../../kernel/kept'
@@ -34,15 +34,10 @@ interface Terminal {
   fila: string[]
 }
 
-declare module '../../kernel/state' {
-  interface State {
-    codeTerm: Terminal
-  }
-}
 /** A reload closes nothing. */
 const open = inTab('vx_code_term')
-accountState(() => ({
-  codeTerm: {
+const own = accountState(() => {
+  const codeTerm: Terminal = {
     isOpen: !!open.get(),
     saidas: new Map(),
     comando: '',
@@ -50,8 +45,9 @@ accountState(() => ({
     rodando: false,
     pasta: '',
     fila: [],
-  },
-}))
+  }
+  return { codeTerm }
+})
 
 const { termRun, termStop, termSaid, termForget, onTermData, onTermEnd } = window.velmoraCode!
 
@@ -59,7 +55,7 @@ const output = () => document.getElementById('codeTermSaida')
 const field = () => document.getElementById('codeTermInput')
 
 const shownFolder = () => activeProject()?.pasta ?? ''
-const outputOf = (pasta: string) => state.codeTerm.saidas.get(pasta) ?? []
+const outputOf = (pasta: string) => own.codeTerm.saidas.get(pasta) ?? []
 
 /** Adds to what a folder's commands have said. Whoever reads further up stays there. */
 const write = (pasta: string, texto: string, canal: Piece['canal']) => {
@@ -67,7 +63,7 @@ const write = (pasta: string, texto: string, canal: Piece['canal']) => {
   const isAtEnd = !area || area.scrollHeight - area.scrollTop - area.clientHeight < 40
   const pieces = outputOf(pasta)
   codeTermEscrever(pieces, texto, canal)
-  state.codeTerm.saidas.set(pasta, pieces)
+  own.codeTerm.saidas.set(pasta, pieces)
   redraw(() => isAtEnd && pasta === shownFolder() && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
 }
 
@@ -80,7 +76,7 @@ const endOf = (codigo: number) =>
 /** Shows what the shell tells of a command, which this page may not have started. */
 const take = (news: TerminalChunk | TerminalEnd) => {
   const { pasta } = news
-  Object.assign(state.codeTerm, { rodando: 'texto' in news, pasta })
+  Object.assign(own.codeTerm, { rodando: 'texto' in news, pasta })
   if ('texto' in news) return write(pasta, news.texto, news.canal)
   const { codigo, hadLeft } = news
   const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
@@ -90,14 +86,14 @@ const take = (news: TerminalChunk | TerminalEnd) => {
 onTermData(take)
 // All that came before the answer is in it, too.
 void termSaid().then(said => {
-  state.codeTerm.saidas.clear()
+  own.codeTerm.saidas.clear()
   said.forEach(take)
 })
 
 onTermEnd(end => {
   take(end)
   const { pasta, codigo } = end
-  const { codeTerm: term } = state
+  const { codeTerm: term } = own
   announce(`Terminal: ${endOf(codigo)}`)
   // The button that stops has gone, and may have had the focus.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
@@ -115,7 +111,7 @@ onTermEnd(end => {
 const commands = latest('vx_code_term_hist', 50)
 
 const run = async (command: string, pasta: string) => {
-  const { codeTerm: term } = state
+  const { codeTerm: term } = own
   Object.assign(term, { rodando: true, pasta })
   write(pasta, `$ ${command}\n`, 'cmd')
   try {
@@ -128,7 +124,7 @@ const run = async (command: string, pasta: string) => {
 
 /** What is typed while a command runs waits for its turn, as in every terminal. */
 const codeTermRodar = () => {
-  const { codeTerm: term } = state
+  const { codeTerm: term } = own
   const command = term.comando.trim()
   if (!command) return
   commands.add(command)
@@ -146,7 +142,7 @@ const codeTermCtrlC = ({ ctrlKey, key }: KeyboardEvent) => {
 const codeTermKey = (event: KeyboardEvent) => {
   const { key } = event
   if (event.isComposing) return
-  const { codeTerm: term } = state
+  const { codeTerm: term } = own
   const history = commands.all()
   if (key === 'Enter') codeTermRodar()
   else if ((key === 'ArrowUp' || key === 'ArrowDown') && history.length) {
@@ -158,7 +154,7 @@ const codeTermKey = (event: KeyboardEvent) => {
 }
 
 const codeAlternarTerminal = () => {
-  const { codeTerm: term } = state
+  const { codeTerm: term } = own
   term.isOpen = !term.isOpen
   open.set(term.isOpen ? 'open' : '')
   redraw(() => {
@@ -168,7 +164,7 @@ const codeAlternarTerminal = () => {
 }
 
 const forget = (pasta: string) => {
-  state.codeTerm.saidas.delete(pasta)
+  own.codeTerm.saidas.delete(pasta)
   void termForget(pasta)
 }
 
@@ -184,7 +180,7 @@ const lines = (pieces: Piece[]) => {
 }
 
 const panel = () => {
-  const { comando, rodando, pasta, fila } = state.codeTerm
+  const { rodando, pasta, fila } = own.codeTerm
   const folder = shownFolder()
   const isElsewhere = rodando && pasta !== folder
   return html`<section class="terminal" aria-label="Terminal" @keydown=${codeTermCtrlC}>
@@ -215,10 +211,7 @@ const panel = () => {
         }
         aria-label="Terminal"
         ?disabled=${isElsewhere}
-        .value=${live(comando)}
-        @input=${({ target }: Event) => {
-          state.codeTerm.comando = (target as HTMLInputElement).value
-        }}
+        ${bound(own.codeTerm, 'comando')}
         @keydown=${codeTermKey}
       />
     </label>
@@ -228,13 +221,13 @@ const panel = () => {
 /** A colleague's project lies on their computer. */
 const isHere = () => !activeProject()?.suggest
 
-codePlaces.panels.add({ name: 'terminal', view: () => (state.codeTerm.isOpen && isHere() ? panel() : nothing) })
+codePlaces.panels.add({ name: 'terminal', view: () => (own.codeTerm.isOpen && isHere() ? panel() : nothing) })
 
 codePlaces.tools.add({
   name: 'terminal',
   order: 30,
   view() {
-    const { isOpen } = state.codeTerm
+    const { isOpen } = own.codeTerm
     if (!isHere()) return nothing
     const look = isOpen ? 'on' : ''
     return iconButton('square-terminal', t('Terminal desta pasta'), codeAlternarTerminal, { look, pressed: isOpen })
@@ -244,7 +237,7 @@ codePlaces.tools.add({
 projectEnds.add({
   name: 'terminal',
   follow({ pasta }) {
-    const { codeTerm: term } = state
+    const { codeTerm: term } = own
     forget(pasta)
     if (term.rodando && term.pasta === pasta) return termStop()
   },

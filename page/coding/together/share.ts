@@ -103,26 +103,19 @@ const partsNow = ({ code }: Room) => {
   return Object.fromEntries(told)
 }
 
-/** Whose the events to come are. */
-const tellNames = (room: Room) => {
-  const before = parts.get(room)
-  const names = Object.entries(partsNow(room)).flatMap(([place, { name, session }]) =>
-    before?.[place]?.name === name && before[place].session === session
-      ? []
-      : [
-          [`${place}/name`, name],
-          [`${place}/session`, session],
-        ],
-  )
-  if (names.length) room.live.update(room.at('code/session/projects'), Object.fromEntries(names)).catch(warn)
-}
-
-/** How something ended comes before the news that it is over. */
-const tellOpen = (room: Room) => {
-  const now = partsNow(room)
+const tellParts = (room: Room, now: Record<string, Part>) => {
   if (JSON.stringify(now) === JSON.stringify(parts.get(room))) return
   parts.set(room, now)
   room.live.set(room.at('code/session/projects'), now).catch(warn)
+}
+
+/** Says whose the events to come are, and nothing else yet: how something ended comes before the news that it is over. */
+const tellNames = (room: Room) => {
+  const before = parts.get(room) ?? NONE
+  const isTold = ([place, { name, session }]: [string, Part]) =>
+    before[place]?.name === name && before[place].session === session
+  const others = Object.entries(partsNow(room)).filter(part => !isTold(part))
+  if (others.length) tellParts(room, { ...before, ...Object.fromEntries(others) })
 }
 
 /** Clears the list: whoever comes later begins with the turns that go on, or with the next one. */
@@ -197,7 +190,7 @@ const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
       push(room, told, { type: 'session.idle', data: { sessionID, turno: told.turno } })
     }
   }
-  tellOpen(room)
+  tellParts(room, partsNow(room))
 }
 setInterval(tellAgents, 500)
 // The timers of a page in the background are slow.
@@ -245,7 +238,6 @@ export const dropSuggestion = ({ id }: Suggestion, sentText?: string) => {
   const room = ownRoom()
   const taken = sentText === undefined ? {} : { sentText: sentText.slice(0, LONGEST) }
   room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', ...taken }).catch(warn)
-  redraw()
 }
 
 /** Puts a suggestion where the host writes. Only they send it to the agent. */

@@ -146,7 +146,6 @@ const codeSairDoViewer = () => {
 const choose = (project: Watched) => {
   Object.assign(watching!, { shown: project, isChosen: true })
   state.codeAssistido = project
-  redraw()
 }
 
 const mark = (project: Watched) => {

@@ -3,10 +3,11 @@ import { guard } from 'lit-html/directives/guard.js'
 import type { TrajectoryEntry } from '../../../common/coding'
 import { offerFile } from '../../chat/code-actions'
 import { choiceBar } from '../../kernel/choices'
+import { bound } from '../../kernel/fields'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { html, nothing } from '../../kernel/markup'
+import { accountState } from '../../kernel/state'
 import { hsPresetObj } from '../agent/presets'
 import { hsEffortSalvo, isOurs } from '../agent/settings'
 import { codeAcessoSalvo } from '../motor'
@@ -19,14 +20,8 @@ import { hsLinhaTempo } from './timeline'
 
 type View = 'dur' | 'turns' | 'calls'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** How the steps of a session show, and what is looked for in them. */
-    hsTrajVisao: View
-    hsTrajFiltro: string
-  }
-}
-accountState(() => ({ hsTrajVisao: 'dur', hsTrajFiltro: '' }))
+/** How the steps of a session show, and what is looked for in them. */
+const own = accountState(() => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
 
 const turns = (entries: TrajectoryEntry[], filter: string) => {
   if (!entries.length) return html`<p class="faint">Sem turnos ainda.</p>`
@@ -49,13 +44,7 @@ const VIEWS: Record<View, { label: string; view(entries: TrajectoryEntry[], filt
 }
 
 const hsTrocarVisao = (view: View) => {
-  state.hsTrajVisao = view
-  redraw()
-}
-
-const hsTrajBuscaAplicar = (text: string) => {
-  state.hsTrajFiltro = text
-  redraw()
+  own.hsTrajVisao = view
 }
 
 /** Its project has one to tell of. */
@@ -73,8 +62,8 @@ projectViews.add({
   view() {
     const record = trajectoryOf(ownProject()!)
     const { entradas } = record
-    const { hsTrajVisao: shown, hsTrajFiltro: text } = state
-    const filter = text.toLowerCase()
+    const { hsTrajVisao: shown } = own
+    const filter = own.hsTrajFiltro.toLowerCase()
     const views = (Object.keys(VIEWS) as View[]).map((view): [View, string] => [view, t(VIEWS[view].label)])
     return html`<div class="trajectory" id="hsTraj">
       <div class="row">
@@ -86,8 +75,7 @@ projectViews.add({
             type="search"
             placeholder="Search trajectory…"
             aria-label="Search trajectory…"
-            .value=${text}
-            @input=${({ target }: Event) => hsTrajBuscaAplicar((target as HTMLInputElement).value)}
+            ${bound(own, 'hsTrajFiltro')}
           />
         </label>
       </div>
