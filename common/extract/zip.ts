@@ -9,15 +9,6 @@ interface Entry {
   at: number
 }
 
-/** The parts of a packed document. */
-export interface Package {
-  names: string[]
-  /** A part's text, piece by piece; nothing when there is no such part. */
-  read(name: string): AsyncGenerator<string>
-  /** Tells that so much of what was read says nothing: it doesn't count to what the file may unpack to. */
-  skip(length: number): void
-}
-
 const directory = (bytes: Uint8Array) => {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   let end = bytes.length - 22
@@ -41,16 +32,19 @@ const directory = (bytes: Uint8Array) => {
   return { view, entries }
 }
 
-export const openPackage = (bytes: Uint8Array<ArrayBuffer>): Package => {
+/** The parts of a packed document. */
+export const openPackage = (bytes: Uint8Array<ArrayBuffer>) => {
   const { view, entries } = directory(bytes)
   let unpacked = 0
 
   return {
     names: [...entries.keys()],
-    skip(length) {
+    /** Tells that so much of what was read says nothing: it doesn't count to what the file may unpack to. */
+    skip(length: number) {
       unpacked -= length
     },
-    async *read(name) {
+    /** A part's text, piece by piece; nothing when there is no such part. */
+    async *read(name: string) {
       const entry = entries.get(name)
       if (!entry) return
       if (entry.at + 30 > bytes.length || ![0, 8].includes(entry.method)) throw new Unreadable('damaged')
@@ -72,3 +66,5 @@ export const openPackage = (bytes: Uint8Array<ArrayBuffer>): Package => {
     },
   }
 }
+
+export type Package = ReturnType<typeof openPackage>

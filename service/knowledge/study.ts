@@ -2,7 +2,6 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import type { UploadProgress } from '../../common/knowledge'
 import { Refusal } from '../api/refusal'
 import { type AskModel, type Lesson, learn, type Part, summarise, type Wishes } from './analysis'
-import type { IndexedPassage } from './documents'
 import { mergeGraphs } from './graph'
 import type { Passage } from './passages'
 import { learnByRule } from './rules'
@@ -31,15 +30,6 @@ const partsOf = (document: string, passages: Passage[]): Part[] => {
 
 const charsOf = (passages: Passage[]) => passages.reduce((sum, { text }) => sum + text.length, 0)
 
-export interface Studied {
-  passages: IndexedPassage[]
-  graph: ReturnType<typeof mergeGraphs>
-  md: string
-  resumo: string
-  charsTotal: number
-  charsAnalyzed: number
-}
-
 /**
  * Learns from a document, part by part. A part whose analysis fails is passed over and its characters don't count; when an
  * API refuses before anything was learnt, it refuses the whole.
@@ -58,7 +48,7 @@ export const study = async (
     signal: AbortSignal
     tell: (progress: UploadProgress) => void
   },
-): Promise<Studied> => {
+) => {
   const parts = partsOf(name, passages)
   const total = Math.min(parts.length, maxParts, MOST_PARTS)
   const lessons: (Lesson | null)[] = Array(total).fill(null)

@@ -2,30 +2,25 @@ import type { AiModeChoice, Choices, ModelProvider } from '../../common/models'
 import type { Store } from '../store'
 import type { Owner } from './registry'
 
-export interface ChoiceBook {
-  of(owner: Owner): Promise<Choices>
-  save(owner: Owner, choices: Choices): Promise<void>
-}
-
 /** The model of a choice as long as its API has it, or else the API's standard one. */
 export const modelFor = ({ id, models, defaultModel }: ModelProvider, choice?: AiModeChoice) =>
   choice?.p === id && models.includes(choice.m) ? choice.m : defaultModel || models[0]
 
-export const openChoices = async (store: Store): Promise<ChoiceBook> => {
+export const openChoices = async (store: Store) => {
   await store.execute(
     `create table if not exists model_choices (
       owner text not null, mode text not null, api text not null, model text not null, primary key (owner, mode)
     ) strict`,
   )
   return {
-    async of(owner) {
+    async of(owner: Owner): Promise<Choices> {
       const { rows } = await store.execute({
         sql: `select mode, api as p, model as m from model_choices where owner = ?`,
         args: [owner],
       })
       return Object.fromEntries(rows.map(({ mode, p, m }) => [mode, { p, m }]))
     },
-    async save(owner, choices) {
+    async save(owner: Owner, choices: Choices) {
       await store.batch(
         Object.entries(choices).map(([mode, { p, m }]) =>
           p

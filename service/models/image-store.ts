@@ -12,15 +12,9 @@ const ROOM = 512 * 1024 * 1024
 /** Bytes that are written or read at once: others need the database in between. */
 const PART = 1024 * 1024
 
-export interface PictureStore {
-  /** Keeps a picture, and gives the address that it has for a day. */
-  keep(owner: string, type: string, bytes: Uint8Array): Promise<string>
-  find(id: string): Promise<{ type: string; secondsLeft: number; parts: AsyncIterable<Uint8Array> } | null>
-}
-
 export const PICTURES = '/pictures/'
 
-export const openPictureStore = async (store: Store): Promise<PictureStore> => {
+export const openPictureStore = async (store: Store) => {
   await store.batch(
     [
       // The first part of each stands here, and of an older version's all of it.
@@ -51,7 +45,8 @@ export const openPictureStore = async (store: Store): Promise<PictureStore> => {
   await tidy('')
   const inLine = openLines()
   return {
-    async keep(owner, type, bytes) {
+    /** Keeps a picture, and gives the address that it has for a day. */
+    async keep(owner: string, type: string, bytes: Uint8Array) {
       // Whoever knows the address sees the picture: nobody can guess it.
       const id = randomBytes(18).toString('base64url')
       const part = (at: number) => bytes.subarray(at, at + PART)
@@ -67,7 +62,7 @@ export const openPictureStore = async (store: Store): Promise<PictureStore> => {
       })
       return PICTURES + id
     },
-    async find(id) {
+    async find(id: string) {
       const sql = 'select type, made_at, bytes from pictures where id = ?'
       const [row] = (await store.execute({ sql, args: [id] })).rows as unknown as {
         type: string

@@ -2,24 +2,21 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { keptSecret } from '../secret'
 
-/** Encrypts what lets the service in elsewhere, each for the one host that it may be sent to, or for its owner. */
-export interface KeyBox {
-  seal(key: string, host: string): string
-  /** Null: sealed for another host or by another secret, or changed since. */
-  open(sealed: string, host: string): string | null
-}
-
-/** Every subject has a secret of its own, by that name. */
-export const openKeyBox = (dataFolder: string, name: string): KeyBox => {
+/**
+ * Encrypts what lets the service in elsewhere, each for the one host that it may be sent to, or for its owner. Every subject has
+ * a secret of its own, by that name.
+ */
+export const openKeyBox = (dataFolder: string, name: string) => {
   const kept = keptSecret(join(dataFolder, 'secrets'), name, () => randomBytes(32).toString('base64'))
   const secret = Buffer.from(kept, 'base64')
   return {
-    seal(key, host) {
+    seal(key: string, host: string) {
       const nonce = randomBytes(12)
       const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(Buffer.from(host))
       return Buffer.concat([nonce, cipher.update(key, 'utf8'), cipher.final(), cipher.getAuthTag()]).toString('base64')
     },
-    open(sealed, host) {
+    /** Null: sealed for another host or by another secret, or changed since. */
+    open(sealed: string, host: string) {
       const bytes = Buffer.from(sealed, 'base64')
       try {
         const cipher = createDecipheriv('aes-256-gcm', secret, bytes.subarray(0, 12)).setAAD(Buffer.from(host))
@@ -31,3 +28,5 @@ export const openKeyBox = (dataFolder: string, name: string): KeyBox => {
     },
   }
 }
+
+export type KeyBox = ReturnType<typeof openKeyBox>

@@ -1,38 +1,15 @@
-import type { AiMode, AiModeChoice, ChoiceLevels, Choices, ModelProvider } from '../../common/models'
+import type { AiMode, ChoiceLevels, Choices, ModelProvider } from '../../common/models'
 import type { Access } from '../access'
 import { type Member, payerOf } from '../api/members'
 import type { Caller } from '../api/route'
 import type { Settings } from '../settings'
 import type { Store } from '../store'
 import { listModels } from './catalogue'
-import { type ChoiceBook, openChoices } from './choices'
+import { openChoices } from './choices'
 import { demonstration } from './demonstration'
 import { openKeyBox } from './keys'
 import { ONLY_PUBLIC, type Outside, openOutside } from './outside'
-import { type Owner, openRegistry, type Registry, type UsableApi } from './registry'
-
-/** Everything that people can talk with, and how. */
-export interface Models {
-  registry: Registry
-  choices: ChoiceBook
-  /** The way to addresses that people type. */
-  outside: Outside
-  /** The way to the pages that people name, which are public, whatever model servers may be added. */
-  pages: Outside
-  /** What somebody may use now, the one to begin with marked; empty only for who may use nothing. */
-  offered(caller: Caller): Promise<ModelProvider[]>
-  /** What there is for the people of an organisation, or with none for the platform's, whether they may use it or not. */
-  stock(orgId: string | null): Promise<Pick<ModelProvider, 'id' | 'label' | 'kind'>[]>
-  /** Only choices of something that is offered: a removed API makes way for the next level's. */
-  chosen(caller: Caller): Promise<ChoiceLevels>
-  /** Null: removed, switched off, or not this person's to use. */
-  find(caller: Caller, id: string): Promise<UsableApi | null>
-  /** The API that serves a kind of work, with the choice that named it; null where there is none. */
-  serving(caller: Caller, mode: AiMode): Promise<{ api: UsableApi | null; choice?: AiModeChoice }>
-  /** The API of somebody's coding agents; null where there is none, or where agents are switched off. */
-  coder(caller: Caller): Promise<UsableApi | null>
-  close(): Promise<void>
-}
+import { type Owner, openRegistry, type UsableApi } from './registry'
 
 /** What the service offers by itself, as records of the registry. */
 const BUILT_IN = {
@@ -97,7 +74,8 @@ const watchOllama = (outside: Outside, host: string) => {
   }
 }
 
-export const openModels = async (settings: Settings, store: Store, access: Access): Promise<Models> => {
+/** Everything that people can talk with, and how. */
+export const openModels = async (settings: Settings, store: Store, access: Access) => {
   const silence = settings.MODEL_SILENCE_SECONDS * 1000
   const operator = openOutside(true, silence)
   const strict = openOutside(false, silence)
@@ -147,7 +125,8 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     }
   }
 
-  const offered = async (caller: Caller) => {
+  /** What somebody may use now, the one to begin with marked; empty only for who may use nothing. */
+  const offered = async (caller: Caller): Promise<ModelProvider[]> => {
     const { list, mayCode } = await allowed(caller)
     const { user, org, platform } = await chosen(caller, list)
     const { p } = user.texto ?? org.texto ?? platform.texto ?? {}
@@ -157,6 +136,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     return [...marked, { ...standard, id: STANDARD_CODER, kind: 'code' as const, isDefault: false }]
   }
 
+  /** Null: removed, switched off, or not this person's to use. */
   const find = async (caller: Caller, id: string): Promise<UsableApi | null> => {
     if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
       const provider = (await allowed(caller)).list.find(one => one.id === id)
@@ -170,24 +150,30 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
   return {
     registry,
     choices,
+    /** The way to addresses that people type. */
     outside: people,
+    /** The way to the pages that people name, which are public, whatever model servers may be added. */
     pages,
     offered,
-    async stock(orgId) {
+    /** What there is for the people of an organisation, or with none for the platform's, whether they may use it or not. */
+    async stock(orgId: string | null) {
       const anybody: Member = { uid: '', role: orgId ? 'member' : 'superadmin', orgId }
       const list = await listFor({ uid: '', token: {}, member: anybody })
       return list.map(({ id, label, kind }) => ({ id, label, kind }))
     },
-    chosen: async caller => chosen(caller, (await allowed(caller)).list),
+    /** Only choices of something that is offered: a removed API makes way for the next level's. */
+    chosen: async (caller: Caller) => chosen(caller, (await allowed(caller)).list),
     find,
-    async serving(caller, mode) {
+    /** The API that serves a kind of work, with the choice that named it; null where there is none. */
+    async serving(caller: Caller, mode: AiMode) {
       const list = await offered(caller)
       const { user, org, platform } = await chosen(caller, list)
       const choice = user[mode] ?? org[mode] ?? platform[mode]
       const standard = list.find(({ isDefault }) => isDefault)
       return { choice, api: await find(caller, choice?.p || standard?.id || '') }
     },
-    async coder(caller) {
+    /** The API of somebody's coding agents; null where there is none, or where agents are switched off. */
+    async coder(caller: Caller) {
       const list = await offered(caller)
       const coder = list.find(({ kind }) => kind === 'code')
       const api = coder?.id === STANDARD_CODER ? list.find(({ isDefault }) => isDefault) : coder
@@ -201,3 +187,5 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     },
   }
 }
+
+export type Models = Awaited<ReturnType<typeof openModels>>

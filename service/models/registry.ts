@@ -58,26 +58,6 @@ const providerOf = ({ id, sealed_key, record: { listed, ...record } }: Row): Mod
   return { ...record, id, hasKey: !!sealed_key, isDefault: false, modelsComplete: !!listed?.length }
 }
 
-export interface Registry {
-  /** The APIs that an owner manages. */
-  owned(owner: Owner): Promise<ModelProvider[]>
-  /** The active ones that somebody may use: their own first, then their organisation's and the platform's. */
-  offered(caller: Caller): Promise<ModelProvider[]>
-  /** Null: removed, switched off, or not this person's to use. */
-  usable(caller: Caller, id: string): Promise<UsableApi | null>
-  /** The stored key for a place that its owner tries out; none goes to another host. */
-  keyFor(owner: Owner, id: string, baseUrl: string): Promise<string | undefined>
-  /** Adds an API, or replaces the one that its owner calls by the same id. */
-  save(owner: Owner, entry: ApiEntry): Promise<void>
-  remove(owner: Owner, id: string): Promise<void>
-  acknowledge(owner: Owner, id: string): Promise<void>
-  /** The platform's APIs from the environment. */
-  fromSetup(): Promise<ModelProvider[]>
-  /** Makes them exactly these, and those that other copies of the service have in theirs. */
-  setUp(entries: ApiEntry[]): Promise<void>
-  close(): Promise<void>
-}
-
 export const openRegistry = async ({
   store,
   keys,
@@ -93,7 +73,7 @@ export const openRegistry = async ({
   every: number
   /** Milliseconds for which an API of the environment outlives the last copy of the service that had it. 0: there is one only. */
   lease: number
-}): Promise<Registry> => {
+}) => {
   await store.execute(
     `create table if not exists model_apis (
       id text primary key, owner text not null,
@@ -278,17 +258,20 @@ export const openRegistry = async ({
   let renewing: NodeJS.Timeout | undefined
   const working = lookAgain()
   return {
-    async owned(owner) {
+    /** The APIs that an owner manages. */
+    async owned(owner: Owner) {
       return (await rows('where owner = ? order by created_at, id', [owner])).map(providerOf)
     },
-    async offered(caller) {
+    /** The active ones that somebody may use: their own first, then their organisation's and the platform's. */
+    async offered(caller: Caller): Promise<ModelProvider[]> {
       const owners = scopes(caller)
       const found = await rows(`where owner in (${owners.map(() => '?')}) order by created_at, id`, owners)
       return (await withLists(found.filter(row => mayUse(row, caller))))
         .sort((a, b) => owners.indexOf(a.owner) - owners.indexOf(b.owner))
         .map(row => ({ ...providerOf(row), ...(row.owner !== owners[0] && { baseUrl: '' }) }))
     },
-    async usable(caller, id) {
+    /** Null: removed, switched off, or not this person's to use. */
+    async usable(caller: Caller, id: string): Promise<UsableApi | null> {
       const found = await rows('where id = ?', [id])
       const [row] = await withLists(found.filter(row => mayUse(row, caller)))
       if (!row) return null
@@ -300,7 +283,8 @@ export const openRegistry = async ({
         isLent,
       }
     },
-    async keyFor(owner, id, baseUrl) {
+    /** The stored key for a place that its owner tries out; none goes to another host. */
+    async keyFor(owner: Owner, id: string, baseUrl: string) {
       const row = await mine(owner, id)
       if (!row?.sealed_key) return undefined
       if (!keepsHost(new URL(row.record.baseUrl), new URL(baseUrl))) {
@@ -308,7 +292,8 @@ export const openRegistry = async ({
       }
       return keyOf(row)
     },
-    async save(owner, entry) {
+    /** Adds an API, or replaces the one that its owner calls by the same id. */
+    async save(owner: Owner, entry: ApiEntry) {
       const old = await mine(owner, entry.id)
       checkFree(old)
       if (!old && (await rows('where owner = ?', [owner])).length >= MOST)
@@ -319,7 +304,7 @@ export const openRegistry = async ({
       if (row && !entry.models.length) await look(row)
       else nap.abort()
     },
-    async remove(owner, id) {
+    async remove(owner: Owner, id: string) {
       const row = await mine(owner, id)
       if (!row) throw new Refusal(404, 'Esta API já não existe.')
       checkFree(row)
@@ -331,15 +316,17 @@ export const openRegistry = async ({
         'write',
       )
     },
-    async acknowledge(owner, id) {
+    async acknowledge(owner: Owner, id: string) {
       const row = await mine(owner, id)
       const { modelUpdate } = row?.record ?? {}
       if (modelUpdate) await write(row!, { ...row!.record, modelUpdate: { ...modelUpdate, unread: false } })
     },
+    /** The platform's APIs from the environment. */
     async fromSetup() {
       return (await rows('where from_setup > 0', [])).map(providerOf)
     },
-    async setUp(entries) {
+    /** Makes them exactly these, and those that other copies of the service have in theirs. */
+    async setUp(entries: ApiEntry[]) {
       const ids: string[] = []
       for (const entry of entries) ids.push(await save('platform', entry, true))
       const renew = () => {
@@ -368,3 +355,5 @@ export const openRegistry = async ({
     },
   }
 }
+
+export type Registry = Awaited<ReturnType<typeof openRegistry>>
