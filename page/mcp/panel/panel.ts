@@ -1,4 +1,5 @@
 import './panel.css'
+import './state'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { openDialog } from '../../kernel/dialog'
