@@ -222,7 +222,7 @@ const steps: Record<Step, () => unknown> = {
     <input class="field" id="gate-email" name="email" type="email" placeholder="voce@exemplo.com" autocomplete="username" />
     <label for="gate-password">Senha</label>
     ${secret('password', '••••••••', 'current-password')} ${submit(t('Entrar'))}
-    <p class="other">
+    <p class="minor other">
       <span>Não tem conta?</span> <button class="link" type="button" @click=${() => showAuthStep('authRegister')}>Criar conta</button>
     </p>
   </form>`,
@@ -243,7 +243,7 @@ const steps: Record<Step, () => unknown> = {
     <input class="field code" id="gate-invite" name="invite" placeholder="Código recebido do administrador" autocomplete="off" spellcheck="false" />
     ${localeChoice(chooseLocale)}
     ${submit(t('Criar conta'))}
-    <p class="other">
+    <p class="minor other">
       <span>Já tem conta?</span> <button class="link" type="button" @click=${() => showAuthStep('authLogin')}>Entrar</button>
     </p>
   </form>`,
@@ -284,7 +284,7 @@ const cover = () => {
       gate.booting === null
         ? html`<div class="gate-panel">${steps[gate.step]()}</div>`
         : html`<div role="status">
-            <p class="booting">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>
+            <p class="row booting">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>
             ${state.isDeviceFull ? '' : late()}
           </div>`
     }

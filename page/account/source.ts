@@ -38,7 +38,7 @@ export interface Source<T> {
   view(draw: (value: T) => unknown, waits?: string): unknown
 }
 
-export const failureBox = (text: string, again?: () => unknown) => html`<div class="console-error" role="alert">
+export const failureBox = (text: string, again?: () => unknown) => html`<div class="row console-error" role="alert">
   ${icon('triangle-alert')}<span>${text}</span>
   ${again ? html`<button class="btn small" type="button" @click=${again}>Tentar novamente</button>` : nothing}
 </div>`
@@ -73,7 +73,7 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     },
     view(draw, waits = t('Carregando...')) {
       const { value, failure } = now() ?? {}
-      const waiting = html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>${waits}</span></p>`
+      const waiting = html`<p class="row console-wait">${icon('loader-circle', 'ic-spin')} <span>${waits}</span></p>`
       // Each has its own place, so that a failure takes the focus from nothing.
       return [
         failure ? failureBox(failure, source.load) : nothing,

@@ -43,7 +43,7 @@ export const fmtMsgTime = (ts?: number) => {
 /** Stands beside what the room of its thread doesn't know. */
 const ownMark = (thread: Thread, message: ChatMessage) =>
   !message.isStreaming && services.coop?.isOwn(thread, message)
-    ? html`<span class="own-mark" title="A sala desta thread não lê isto">${icon('lock')}<span>Só você</span></span>`
+    ? html`<span class="fine own-mark" title="A sala desta thread não lê isto">${icon('lock')}<span>Só você</span></span>`
     : nothing
 
 const heart = (thread: Thread, message: ChatMessage) => {
@@ -90,7 +90,7 @@ const undo = (thread: Thread, message: ChatMessage) => {
   return undoer ? iconButton('undo', t('Desfazer'), () => undoer.undo(thread, message), { title }) : nothing
 }
 
-const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div class="bubble-actions">
+const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div class="row bubble-actions">
   ${
     message.sources?.length
       ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
@@ -120,7 +120,7 @@ const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div 
 </div>`
 
 /** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
-const trouble = (thread: Thread, message: ChatMessage) => html`<div class="reply-failure">
+const trouble = (thread: Thread, message: ChatMessage) => html`<div class="row reply-failure">
   ${icon('circle-alert')}<span>${failureOf(message)}</span>
   ${
     hasFailed(message) && services.coop?.mayAnswerAgain(thread, message) !== false
@@ -131,7 +131,7 @@ const trouble = (thread: Thread, message: ChatMessage) => html`<div class="reply
   }
 </div>`
 
-const reasoning = (message: ChatMessage) => html`<details class="tracker-live" open @toggle=${catchUp}>
+const reasoning = (message: ChatMessage) => html`<details class="minor tracker-live" open @toggle=${catchUp}>
   <summary>${icon('network')}<span>Raciocínio (Tracker)</span>${icon('chevron-right', 'turns')}</summary>
   <div class="tracker-live-body" ${ref(host => showIn(host, 'reasoning', message))}></div>
 </details>`
@@ -161,8 +161,8 @@ const body = (thread: Thread, message: ChatMessage, at: number) => {
   return html`<div class="bubble-content prose" ${ref(host => showIn(host, 'content', message))}></div>`
 }
 
-const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div class="knowledge-chips">
-  <span class="knowledge-chips-label">${icon('brain')}<span>Base:</span></span>
+const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div class="row knowledge-chips">
+  <span class="fine knowledge-chips-label">${icon('brain')}<span>Base:</span></span>
   ${items.map(
     item =>
       html`<span class="chip knowledge-chip">${typeof item === 'string' ? item : (item.name ?? item.title ?? item.url)}</span>`,
@@ -195,7 +195,7 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
     role="article"
     aria-label=${getAILabel()}
     data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
-    <div class="who">
+    <div class="row who">
       <strong>${getAILabel()}</strong>
       ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
       <span class="bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(thread, message)}
@@ -221,7 +221,7 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   const time = fmtMsgTime(message.ts)
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
-      <div class="coop-row">
+      <div class="row coop-row">
         <div class="bubble user coop-authored" role="article" aria-label=${message.coopName || t('Alguém')} dir="auto">${words(thread, message, at)}</div>
         ${coopFace({ name: message.coopName, color: message.coopColor, avatar: message.coopAvatar })}
       </div>
@@ -234,7 +234,7 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   }
   const own = ownMark(thread, message)
   return html`<div class="user-wrap">
-    <div class="user-row">
+    <div class="row user-row">
       ${message.isHtml ? nothing : heart(thread, message)}
       <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${words(thread, message, at)}</div>
     </div>
@@ -251,12 +251,12 @@ const hiddenLine = (thread: Thread, message: ChatMessage, at: number) => {
   // A card, or files alone.
   const text = message.isHtml || !words ? t('[conteúdo]') : words.slice(0, PREVIEW)
   return html`<button
-    class="bubble-inactive"
+    class="row bubble-inactive"
     data-message-index=${at}
     title="Clique para restaurar esta mensagem"
     @click=${() => toggleMessageActive(thread, message)}
   >
-    ${icon('eye-off')}<span class="cut"><strong>${author}:</strong> ${text}${text.length >= PREVIEW ? '…' : ''}</span>
+    ${icon('eye-off')}<span class="grow cut"><strong>${author}:</strong> ${text}${text.length >= PREVIEW ? '…' : ''}</span>
     <span class="restore">${icon('undo')}<span>Restaurar</span></span>
   </button>`
 }

@@ -48,7 +48,7 @@ const statusLines = (thread: Thread) => {
 
 /** Three moving dots at the end of a thread that waits for its first answer. */
 const typing = () => html`<div class="bubble ai typing">
-  <div class="who"><strong>${getAILabel()}</strong></div>
+  <div class="row who"><strong>${getAILabel()}</strong></div>
   <div class="typing-dots" role="img" aria-label="gerando...">
     <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
   </div>
@@ -59,7 +59,7 @@ const restoreBanner = (thread: Thread) => {
   if (!hidden || banner._restoreBannerDismissed) return nothing
   const label = t('{n} mensagem(ns) ocultada(s) — clique para restaurar tudo', { n: hidden })
   return html`<div class="line">
-    <div class="restore-all-banner">
+    <div class="minor restore-all-banner">
       <button @click=${() => restoreAllMessages(thread)}>${icon('history')}<span>${label}</span></button>
       ${iconButton('x', t('Fechar aviso'), dismissRestoreBanner, { look: 'restore-banner-x' })}
     </div>

@@ -140,7 +140,7 @@ export const chatHeader = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`<div class="thread-head">
-    <div class="parts" id="chatHeader">
+    <div class="row parts" id="chatHeader">
       ${iconButton('arrow-left', t('Voltar'), event => back(thread, event))}
       ${keyed(thread.id, titleField(thread))} ${pieces(threadHeader)}
     </div>

@@ -82,11 +82,12 @@ export const modelList = (pickProvider: (id: string, model: string) => void, lea
       ${(all.length ? all : ['']).map(id => {
         const isChosen = isCurrent && id === model
         return html`<button
+          class="row"
           role="option"
           aria-selected=${isChosen}
           tabindex=${isChosen ? 0 : -1}
           @click=${() => pick(provider, id)}
-        ><span class="cut">${id || provider.name}</span>${isChosen ? icon('check') : nothing}</button>`
+        ><span class="grow cut">${id || provider.name}</span>${isChosen ? icon('check') : nothing}</button>`
       })}
     </div>`
   }
@@ -99,7 +100,7 @@ export const modelList = (pickProvider: (id: string, model: string) => void, lea
     ${
       services.settings
         ? html`<button
-            class="add"
+            class="row add"
             @click=${() => {
               leave()
               services.settings?.addApi()

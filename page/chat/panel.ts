@@ -33,9 +33,9 @@ const promptList = (thread: Thread, hidden: boolean) =>
         favorite.kind === 'user'
           ? ['heart', t('Seu prompt favoritado'), 'love']
           : ['star', t('Resposta favoritada'), 'on']
-      return html`<div class="panel-line">
+      return html`<div class="row panel-line">
         ${iconButton(picture, name, () => removeFavoriteFromList(thread, at), { look })}
-        <button class="text" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
+        <button class="grow text" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
           <span class="cut">${cutText(favorite.content)}</span><small>${readDate(favorite.timestamp)}</small>
         </button>
       </div>`
@@ -48,8 +48,8 @@ const promptList = (thread: Thread, hidden: boolean) =>
         : ''
     }
     ${thread.activities.map(
-      (activity, at) => html`<div class="panel-line">
-        <div class="text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${readDate(activity.timestamp)}</small></div>
+      (activity, at) => html`<div class="row panel-line">
+        <div class="grow text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${readDate(activity.timestamp)}</small></div>
         ${iconButton('undo', t('Voltar'), () => restoreToActivity(thread, at), {
           title: t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
         })}
@@ -76,9 +76,9 @@ const previews = () => {
     <h2>${icon('eye')}<span>Previews</span></h2>
     ${list
       .map(
-        (preview, at) => html`<div class="panel-line">
+        (preview, at) => html`<div class="row panel-line">
           ${icon('code')}
-          <div class="text">
+          <div class="grow text">
             <span>Preview</span> ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
             <small>${readDate(preview.timestamp)}</small>
           </div>

@@ -75,7 +75,7 @@ const showPreview = (text: string, thread?: Thread) => {
       html`${
         runs || !hasScripts(code)
           ? ''
-          : html`<p class="held">
+          : html`<p class="row held">
             Esta thread é privada, e scripts poderiam enviar o que está nela. Por isso eles não rodam.
             <button class="btn small" type="button" @click=${run}>Executar scripts</button>
           </p>`

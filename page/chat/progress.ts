@@ -33,9 +33,9 @@ const seconds = (began: number) => {
 
 /** `act` stands at its end: what stops it. */
 export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress, act: unknown = nothing) =>
-  html`<div class="sys-status">
+  html`<div class="row sys-status">
     ${icon(name, name === 'loader-circle' ? 'ic-spin' : '')} ${seconds(began)}
-    <span class="sys-says">
+    <span class="grow sys-says">
       <span class="sys-txt">${text}</span>
       ${
         isLong

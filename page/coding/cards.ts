@@ -66,7 +66,7 @@ export const gistOf = (card: PermissionCard | QuestionCard) => {
 /** How many lines come and go: a long file shows only some at a time. */
 const countOf = (change: string) => {
   const [plus, minus] = countsOf(change)
-  return html`<span class="count"><i class="plus">+${plus}</i> <i class="minus">−${minus}</i></span>`
+  return html`<span class="count"><i class="says-good">+${plus}</i> <i class="says-bad">−${minus}</i></span>`
 }
 
 const answered = (text: string) => html`<span>Você respondeu:</span> <b>${text}</b>`
@@ -74,7 +74,7 @@ const expired = () => html`<span>O turno terminou antes da resposta.</span>`
 
 /** What is left of a card that asks nothing any more: as much as of any other step. */
 const closed = (picture: string, title: string, about: unknown, end: unknown) =>
-  html`<div class="settled">
+  html`<div class="minor row settled">
     ${icon(picture)}<b>${title}</b>${about}
     <span class="end">${end}</span>
   </div>`
@@ -133,7 +133,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
                 : nothing
             }
             ${button('reject', 'quiet')}
-            <p class="reach">
+            <p class="minor reach">
               ${reachOf(card.pedido)}
               ${isForFolder ? html`<span>“Aprovar p/ esta pasta” vale também nas próximas sessões.</span>` : nothing}
             </p>
@@ -187,10 +187,10 @@ const question = (project: CodeProjectState, card: QuestionCard, at: number) => 
     ${multiple ? html`<p class="faint">Pode marcar mais de uma.</p>` : nothing}
     ${options.map(
       ({ label, description }) => html`<button
-        class="option ${chosen.includes(label) ? 'on' : ''}"
+        class="soft option ${chosen.includes(label) ? 'on' : ''}"
         aria-pressed=${chosen.includes(label)}
         @click=${() => codeAlternarOpcao(project, card, at, label)}
-      ><strong>${label}</strong>${description ? html`<small>${description}</small>` : nothing}</button>`,
+      ><strong>${label}</strong>${description ? html`<small class="minor">${description}</small>` : nothing}</button>`,
     )}
     ${
       custom

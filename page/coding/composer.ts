@@ -65,16 +65,16 @@ const codeFilaEditar = (project: CodeProjectState) => fillCode(project, project.
 const queue = (project: CodeProjectState) => {
   const { length } = project.fila
   if (!length) return nothing
-  return html`<div class="queue" id="codeFilaPreview">
-    ${icon('corner-down-right')}<b>${t('{n} na fila', { n: length })}</b><span class="cut">${project.fila.at(-1)!.shown}</span>
+  return html`<div class="minor row queue" id="codeFilaPreview">
+    ${icon('corner-down-right')}<b>${t('{n} na fila', { n: length })}</b><span class="grow cut">${project.fila.at(-1)!.shown}</span>
     ${iconButton('pencil', t('Editar mensagem na fila'), () => codeFilaEditar(project))}
     ${iconButton('x', t('Remover da fila'), () => project.fila.pop())}
   </div>`
 }
 
 /** What waits beside the text in the box. */
-const draft = (project: CodeProjectState, text: string, at: number) => html`<div class="queue">
-  ${icon('file-pen')}<b>Rascunho</b><span class="cut">${text}</span>
+const draft = (project: CodeProjectState, text: string, at: number) => html`<div class="minor row queue">
+  ${icon('file-pen')}<b>Rascunho</b><span class="grow cut">${text}</span>
   ${iconButton('pencil', t('Continuar este rascunho'), () => fillCode(project, project.rascunhos.splice(at, 1)[0]))}
 </div>`
 

@@ -19,7 +19,7 @@ const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-ale
 
 const toolLine = ({ estado, acao, alvo, codigo, erro }: ToolLine) => {
   const why = codigo ? t('saiu com código {codigo}', { codigo }) : erro ? saidBy(erro) : ''
-  return html`<div class="step ${estado}">
+  return html`<div class="minor row step ${estado}">
     ${icon(STATES[estado], estado === 'rodando' ? 'ic-spin' : '')}<b>${t(acao)}</b>${alvo ? html`<code class="cut">${alvo}</code>` : nothing}
     ${why ? html`<span class="why cut" title=${why}>${why}</span>` : nothing}
   </div>`

@@ -38,7 +38,7 @@ export const codeTextoIndicador = (project: CodeProjectState, now = Date.now()) 
 
 /** The last line of a conversation while its agent works. */
 export const workingIndicator = (project: CodeProjectState) => html`<div class="line">
-  <div class="works">
+  <div class="row works">
     <i></i><span id="codeTrabalhando">${codeTextoIndicador(project)}</span>
     ${
       Date.now() - project.turnoInicio > CODE_LONGO

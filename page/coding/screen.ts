@@ -100,7 +100,7 @@ const bar = (project: CodeProjectState) => {
   const show = (name: string) => {
     state.codeView = name
   }
-  return html`<div class="bar">
+  return html`<div class="row bar">
     ${views.length > 1 ? choiceBar(views, shown.name, show) : nothing}
     ${pieces(codePlaces.bar)}
     <span class="status cut ${tone}" id="codeStatus" title=${text}>${text}</span>
@@ -120,11 +120,11 @@ const main = () => {
   // One that never began is still at the entry.
   if (!project || (!project.sessionId && !project.suggest && !holdingsOf(project).length)) {
     return html`<div class="code-room">
-      <section class="work">${codeTelaEntradaHtml(statusOf(project))} ${pieces(codePlaces.panels)}</section>
+      <section class="grow work">${codeTelaEntradaHtml(statusOf(project))} ${pieces(codePlaces.panels)}</section>
     </div>`
   }
   return html`<div class="code-room">
-    <section class="work conversation">
+    <section class="grow work conversation">
       ${bar(project)} ${currentView().shown.view()} ${pieces(codePlaces.panels)} ${composer(project)}
     </section>
     ${viewer(project)}

@@ -74,7 +74,7 @@ export const mayComeUp = (project: CodeProjectState) => {
 }
 
 const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
-  class="tab ${tab.id === project.abaAtiva ? 'on' : ''}"
+  class="minor tab ${tab.id === project.abaAtiva ? 'on' : ''}"
   role="presentation"
 >
   <button
@@ -145,7 +145,7 @@ export const viewer = (project: CodeProjectState) => {
       repeat(
         [shown],
         ({ id }) => id,
-        tab => html`<header class="name">${tab.head()}</header>
+        tab => html`<header class="minor row name">${tab.head()}</header>
           <div class="viewed" id="codeViewerCorpo" role="tabpanel">${tab.view()}</div>`,
       )
     }

@@ -52,11 +52,11 @@ export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[i
 /** One button is the one to press: that of a card that stands alone, or else the one below them all. */
 const stateOf = (card: ActionCard, isAlone: boolean) => {
   if (card.status === 'rodando' || card.isAllowed)
-    return html`<span class="runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
+    return html`<span class="row runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
   if (card.status !== 'feita')
     return html`<button class="btn small ${isAlone ? 'go' : ''}" @click=${() => clickAction(card)}>Executar</button>`
   const goesBack = !!card.undo && card.afterOthers
-  return html`<span class="ok ${goesBack ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
+  return html`<span class="row ok ${goesBack ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
     ${goesBack ? html`<button class="btn small" @click=${() => undoAction(card)}>Desfazer</button>` : nothing}`
 }
 
@@ -67,7 +67,7 @@ const cardAcao = (card: ActionCard, isAlone: boolean) => {
   const isWhole = asks(card)
   const summary = isWhole ? '' : summaryOf(card, 90)
   const reason = card.status === 'proposta' && card.reason
-  return html`<section class="act ${isWhole ? 'asks' : ''}" aria-label=${t(rotulo)} title=${summary || nothing}>
+  return html`<section class="row act ${isWhole ? 'asks' : ''}" aria-label=${t(rotulo)} title=${summary || nothing}>
     ${icon(icone)}
     <div class="grow">
       ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWhole ? asked(card) : nothing}
@@ -81,13 +81,13 @@ const cardAcao = (card: ActionCard, isAlone: boolean) => {
 /** Why actions wait, below them; and one click for all of them. */
 const question = (cards: ActionCard[]) =>
   cards.length
-    ? html`<div class="why">
+    ? html`<div class="minor row why">
         <span class="grow">Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.</span>
         ${cards.length > 1 ? html`<button class="btn small go" @click=${() => allow(cards)}>Executar tudo</button>` : nothing}
       </div>`
     : nothing
 
-const trouble = (answer: Answer) => html`<div class="trouble">
+const trouble = (answer: Answer) => html`<div class="row trouble">
   ${icon('circle-alert')}
   <span class="grow">Não consegui falar com o assistente. Tente novamente.${answer.failure ? html`<small>${answer.failure}</small>` : nothing}</span>
   ${answer.again ? html`<button class="btn small" @click=${() => tryAgain(answer)}>Tentar novamente</button>` : nothing}
@@ -170,11 +170,11 @@ const unfold = (talk: Talk) => {
 }
 
 const nextLine = (talk: Talk) => html`<div class="line">
-  <button class="next" aria-expanded="false" @click=${() => unfold(talk)}>Qual o próximo passo?</button>
+  <button class="minor next" aria-expanded="false" @click=${() => unfold(talk)}>Qual o próximo passo?</button>
 </div>`
 
 const nextSteps = (talk: Talk) => html`<div class="line">
-  <div class="ways">
+  <div class="wraps ways">
     ${PROXIMOS_PASSOS.map(step => html`<button class="chip" @click=${() => askHere(t(step))}>${t(step)}</button>`)}
     <button class="chip ends" @click=${() => pararAoFinal(talk)}>${icon('square')}<span>Parar</span></button>
   </div>

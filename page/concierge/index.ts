@@ -60,7 +60,7 @@ openChatFoot.add({
   name: 'concierge',
   view: () =>
     isHere()
-      ? html`<button class="concierge-intro" @click=${alternarConcierge}>
+      ? html`<button class="minor empty concierge-intro" @click=${alternarConcierge}>
           ${icon('sparkles')}
           <span>O Concierge ajuda você a usar o Velmora: responde dúvidas, pesquisa nas suas threads e executa tarefas por você. Clique para chamar.</span>
         </button>`

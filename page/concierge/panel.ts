@@ -93,7 +93,7 @@ const pastedFile = (talk: Talk, file: Pasted) => {
   }
   const isPicture = file.tipo === 'imagem'
   const about = isPicture ? t('Imagem') : file.truncado ? t('trecho') : t('{n} caracteres', { n: file.text.length })
-  return html`<span class="pasted" title=${file.name}>
+  return html`<span class="row pasted" title=${file.name}>
     ${isPicture ? html`<img src=${file.base64} alt="" />` : icon('file-text')}
     <span class="cut">${file.name}</span><small>${about}</small>
     ${iconButton('x', `${t('Remover')}: ${file.name}`, remove, { title: t('Remover') })}
@@ -123,7 +123,7 @@ const form = (talk: Talk) => html`<form
 /** Whoever writes in a private thread might take this for a part of it. */
 const whereItGoes = () =>
   getThreadKind(activeThread()) === 'cofre'
-    ? html`<p class="goes">A thread aberta é Modo Cofre, mas o que você escreve aqui vai para a IA na nuvem.</p>`
+    ? html`<p class="fine goes">A thread aberta é Modo Cofre, mas o que você escreve aqui vai para a IA na nuvem.</p>`
     : nothing
 
 const closeButton = () => iconButton('x', t('Fechar'), fecharConcierge)
@@ -133,7 +133,7 @@ const empty = (talk: Talk) => html`<div class="conc new">
   <h2>Concierge</h2>
   <p>Como posso ajudar você a usar o Velmora?</p>
   ${form(talk)} ${whereItGoes()}
-  <div class="ways">
+  <div class="wraps ways">
     ${ATALHOS.map(question => html`<button class="chip" @click=${() => askHere(t(question))}>${t(question)}</button>`)}
   </div>
 </div>`
@@ -150,7 +150,7 @@ const acoesSessao = (talk: Talk) => {
 const railAction = (card: ActionCard) => {
   const { icone, rotulo } = ACOES[card.id]
   const isDone = card.status === 'feita'
-  return html`<button class=${isDone ? 'done' : ''} title=${summaryOf(card, 34) || nothing} @click=${() => executarAcao(card)}>
+  return html`<button class=${isDone ? 'soft done' : 'soft'} title=${summaryOf(card, 34) || nothing} @click=${() => executarAcao(card)}>
     ${icon(isDone ? 'check' : icone)}<span>${t(rotulo)}</span>
   </button>`
 }
@@ -161,7 +161,7 @@ const rail = (talk: Talk) => {
     <h3>Atalhos</h3>
     ${ATALHOS.map(
       question =>
-        html`<button @click=${() => askHere(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
+        html`<button class="soft" @click=${() => askHere(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
     )}
     ${actions.length ? html`<h3>Ações da conversa</h3>${actions.map(railAction)}` : nothing}
   </aside>`
@@ -174,7 +174,7 @@ const doing = ({ chain }: Talk) =>
 
 const status = (talk: Talk) =>
   talk.isBusy && !talk.stop.signal.aborted
-    ? html`<div class="doing">
+    ? html`<div class="row doing">
         ${icon('loader-circle', 'ic-spin')}<span class="cut">${doing(talk)}</span>
         ${iconButton('square', t('Interromper'), interromperCadeia)}
       </div>`
@@ -186,8 +186,8 @@ const head = (floats: boolean) => {
     state.concierge.floats = false
     focusField()
   }
-  return html`<header @click=${expand}>
-    ${icon('sparkles')}<h2>Concierge</h2>
+  return html`<header class="row" @click=${expand}>
+    ${icon('sparkles')}<h2 class="grow cut">Concierge</h2>
     <button class="btn small quiet" type="button" title="Nova conversa" @click=${novaConversa}>${icon('plus')}<span>Nova conversa</span></button>
     ${closeButton()}
   </header>`

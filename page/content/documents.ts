@@ -37,10 +37,10 @@ export const documentCards = (documents: MarkdownDocument[]): Block[] =>
   documents.length
     ? [
         {
-          open: '<div class="md-download-row">',
+          open: '<div class="wraps md-download-row">',
           items: documents.map(
             ({ nome, code }) =>
-              `<button class="md-dl-card" type="button" data-act="download-document" data-text="${escapeHtml(code)}">${iconText(
+              `<button class="btn md-dl-card" type="button" data-act="download-document" data-text="${escapeHtml(code)}">${iconText(
                 'download',
               )}<span class="md-dl-name">${escapeHtml(nome)}</span></button>`,
           ),

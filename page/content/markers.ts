@@ -49,12 +49,12 @@ export const optionsBlock = (text: string): Block[] => {
     {
       open: '<div class="sel-list">',
       items: [
-        `<div class="sel-list-head">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
+        `<div class="row sel-list-head">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
         ...options.map(option => {
           const words = escapeHtml(option)
           return `<label class="sel-list-item"><input type="checkbox" class="sel-list-cb" data-text="${words}"><span dir="auto">${words}</span></label>`
         }),
-        `<button class="sel-list-send" type="button" data-act="send-list">${iconText('upload')}${t('Enviar seleções ao prompt')}</button>`,
+        `<button class="btn small sel-list-send" type="button" data-act="send-list">${iconText('upload')}${t('Enviar seleções ao prompt')}</button>`,
       ],
       close: '</div>',
     },

@@ -93,7 +93,7 @@ const stopped = ({ signal }: Turn) => new Promise(done => signal.addEventListene
 /** Says which file is about to be read, until the answered function is called. */
 const tellReading = (thread: Thread, name = '') => {
   const view = () =>
-    html`<p class="file-status">${icon('loader-circle', 'ic-spin')}<span>${t('lendo...')}</span> ${name}</p>`
+    html`<p class="row file-status">${icon('loader-circle', 'ic-spin')}<span>${t('lendo...')}</span> ${name}</p>`
   return showStatus({ thread, view })
 }
 

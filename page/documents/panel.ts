@@ -98,8 +98,8 @@ const row = (thread: Thread, file: ThreadAttachment) => {
     >${fileTile(file)}${state(file)}</span>
     <div class="grow">
       <span class="cut" title=${name}>${name}</span>
-      <div class="file-facts"><b>${t(look.label)}</b><span>${date && readDate(date)}</span></div>
-      <div class="file-facts">
+      <div class="fine row file-facts"><b>${t(look.label)}</b><span>${date && readDate(date)}</span></div>
+      <div class="fine row file-facts">
         ${
           fid
             ? html`<button

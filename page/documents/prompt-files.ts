@@ -49,7 +49,7 @@ const chip = (thread: Thread, file: ThreadAttachment) => {
 
 export const promptFiles = (thread: Thread) => {
   const files = stagedFiles(thread)
-  return files.length ? html`<div class="prompt-files">${files.map(file => chip(thread, file))}</div>` : nothing
+  return files.length ? html`<div class="wraps prompt-files">${files.map(file => chip(thread, file))}</div>` : nothing
 }
 
 export const addButton = () =>

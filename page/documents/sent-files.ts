@@ -29,10 +29,10 @@ const card = (file: AttachedFile) => {
     <small>${t(type)}${partly ? ` · ${t('memorizado parcialmente')}` : ''}</small>
   </span>`
   return storageId
-    ? html`<div class="sent-file picture">
+    ? html`<div class="row sent-file picture">
         <img alt=${name} ${showStored(storageId)}>${fileTile({ name })}${label}
       </div>`
-    : html`<div class="sent-file">${fileTile({ name })}${label}</div>`
+    : html`<div class="row sent-file">${fileTile({ name })}${label}</div>`
 }
 
 /** A prompt with the files that went with it. Pictures stand above the others, which are lower. */

@@ -34,7 +34,7 @@ export const openImportModal = (target: Thread) => {
       said.length && countText(said.length),
       source.tags.length && `${t('Tags:')} ${source.tags.join(', ')}`,
     ]
-    return html`<li>
+    return html`<li class="row">
     <div class="grow">
       <strong class="cut">${source.title}</strong>
       <span class="cut muted">${lastWords(said)}</span>

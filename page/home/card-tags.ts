@@ -98,7 +98,7 @@ export const cardTags = (thread: Listed, first: unknown) => {
   // In one list, the new chip stays the same element as it becomes a tag, which happens in the middle of a click on its button.
   const chips = own.tagAddedTo === id ? [...tags, undefined] : tags
   return html`<div
-    class="tags-container"
+    class="row tags-container"
     id="cardTags-${id}"
     @keydown=${alongRow}
     @focusout=${backToFirst}

@@ -117,7 +117,7 @@ const facts = (thread: Listed) => {
 const archivedFoot = (thread: Listed) => html`<footer>
   ${facts(thread)}
   <button
-    class="continue-btn"
+    class="minor continue-btn"
     aria-label="${t('Restaurar')}: ${thread.title}"
     @click=${() => archiveThread(thread.id, false)}
     @keydown=${toNextCard}
@@ -127,7 +127,7 @@ const archivedFoot = (thread: Listed) => html`<footer>
 /** The whole line opens the thread, for whoever taps on it. */
 const foot = (thread: Listed) => html`<footer class="opens" @click=${() => continueThread(thread.id)}>
   ${facts(thread)}
-  <button class="continue-btn" aria-label="${t('Abrir')}: ${thread.title}" @keydown=${toNextCard}>Abrir</button>
+  <button class="minor continue-btn" aria-label="${t('Abrir')}: ${thread.title}" @keydown=${toNextCard}>Abrir</button>
 </footer>`
 
 /** A thread of the grid. Its texts are edited where they stand, and its foot opens it: the first stop of the Tab key on it. */
@@ -158,13 +158,13 @@ export const renderThreadCard = (thread: Listed) => {
     </header>
     <div class="written">
       ${aboutField(thread, about)}
-      <div class="filing ${filed ? '' : 'none'}">
+      <div class="row filing ${filed ? '' : 'none'}">
         ${archived ? '' : folderField(thread)} ${cardTags(thread, linkBadge(thread))} ${coopMembers(thread)}
       </div>
     </div>
     ${
       seal
-        ? html`<div class="seal">${icon('shield-half')}<span>Só neste aparelho · sem cópia na nuvem</span></div>`
+        ? html`<div class="row seal">${icon('shield-half')}<span>Só neste aparelho · sem cópia na nuvem</span></div>`
         : ''
     }
   </article>`

@@ -91,7 +91,7 @@ const drawer = (one: Drawer, before: number) => {
   const { key, threads } = one
   const open = !own.collapsedDrawers.has(key)
   const head = () => html`<h2>
-    <button aria-expanded=${open} @click=${() => toggleDrawer(key)}>
+    <button class="row soft" aria-expanded=${open} @click=${() => toggleDrawer(key)}>
       ${icon(open ? 'chevron-down' : 'chevron-right')}${one.name} <span>${threads.length}</span>
     </button>
   </h2>`
@@ -156,7 +156,7 @@ const renderLastThreadSummary = () => {
   const thread = threadSummary().recent[0]
   if (!thread) return html`<p class="ready">Tudo pronto pra começar! Que tal criar sua primeira thread?</p>`
   const last = lastLogOf(thread)
-  return html`<section class="continue" id="lastThreadSummary">
+  return html`<section class="row continue" id="lastThreadSummary">
     ${icon('clock')}
     <div class="grow">
       <strong class="cut">${thread.title}</strong>

@@ -80,8 +80,8 @@ export const openChat = () => {
     ${
       thread
         ? messageList()
-        : html`<div class="none">
-            ${icon('message-circle')}
+        : html`<div class="minor empty none">
+            ${icon('message-circle', 'faint')}
             <p>Comece uma conversa — a thread é criada ao enviar.</p>
           </div>`
     }

@@ -45,7 +45,7 @@ export const searchField = () => {
   const scope = SEARCH_SCOPES.find(one => one.id === state.searchScope)!
   return html`<div class="search" id="searchBar" role="search">
     <button
-      class="scope"
+      class="minor row scope"
       title="Onde buscar"
       aria-label=${`${t('Onde buscar')}: ${t(scope.name)}`}
       aria-haspopup="true"

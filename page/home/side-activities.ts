@@ -12,7 +12,7 @@ const entries = (logs: LogEntry[]) => {
   const newest = logs.slice(side.sidebarActivitiesExpanded ? 0 : -FEW).reverse()
   return html`
     ${newest.map(
-      entry => html`<div class="activity">
+      entry => html`<div class="minor activity">
         ${icon(ICONS[entry.type] ?? 'message-square')}
         <div class="grow">${logText(entry)}<small>${readDate(entry.time)}</small></div>
       </div>`,
@@ -35,7 +35,7 @@ export const activitiesSection = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`
-    <button class="cap" aria-expanded=${!side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
+    <button class="soft cap" aria-expanded=${!side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
       <span>Atividades</span>${icon(side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
     </button>
     ${side.sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`

@@ -18,7 +18,7 @@ export const renderTagsView = () => {
       <p>Adicione tags às suas threads para organizá-las.</p>
     </div>`
   }
-  return html`<div class="tag-cloud">
+  return html`<div class="wraps tag-cloud">
     ${tags.map(
       ([tag, count]) =>
         html`<button class="chip" @click=${() => searchByTag(tag)}>${icon('tag')}<span class="cut">${tag}</span><small>${count}</small></button>`,

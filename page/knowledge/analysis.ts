@@ -108,12 +108,12 @@ export const analysisLine = (analysis: Analysis) => {
   const { name } = source
   const end = (label: string) => iconButton('x', `${label}: ${name}`, () => giveUp(analysis), { title: label })
   if (failure) {
-    return html`<div class="kb-end says-bad" role="alert">
+    return html`<div class="row kb-end says-bad" role="alert">
       ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${source.url ? t('Falha ao analisar a URL: ') : t('Erro: ')}${failure}</span>
       <button class="btn small" @click=${() => again(analysis)}>Tentar novamente</button>${end(t('Fechar'))}
     </div>`
   }
-  if (result) return html`<div class="kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`
+  if (result) return html`<div class="row kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`
   const phase = phaseOf(progress)
   // Among others, it says which document it is about.
   const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
@@ -125,7 +125,7 @@ export const analysisLine = (analysis: Analysis) => {
 const restLine = (thread: Thread) => {
   const n = analysesOf(thread).filter(isUnderWay).length
   if (n <= LANES) return nothing
-  return html`<div class="kb-end">
+  return html`<div class="row kb-end">
     ${icon('file-text')}<span class="grow">${t('Faltam {n} documentos', { n })}</span>
     <button class="btn small" @click=${() => stopAnalyses(thread)}>Parar todos</button>
   </div>`

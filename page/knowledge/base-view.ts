@@ -6,7 +6,7 @@ import { type Base, knownBase, loadBase } from './bases'
 import { documentList } from './documents'
 
 /** Something that could not be asked, with the way to ask again. */
-export const problem = (text: string, again: () => unknown) => html`<p class="kb-end says-bad" role="alert">
+export const problem = (text: string, again: () => unknown) => html`<p class="row kb-end says-bad" role="alert">
   ${icon('circle-alert')}<span class="grow">${text}</span>
   <button class="btn small" @click=${again}>Tentar novamente</button>
 </p>`

@@ -80,7 +80,7 @@ const TYPES: Record<string, string> = {
 }
 
 const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => html`<div class="kb-map">
-  <h4 class="chat-card-part">${icon('network')}<span>Mapa do conhecimento extraído</span></h4>
+  <h4 class="row chat-card-part">${icon('network')}<span>Mapa do conhecimento extraído</span></h4>
   <dl>
     ${groups.map(
       ({ type, concepts, more }) => html`<dt>${t(TYPES[type] ?? 'Conceito')}</dt>
@@ -92,7 +92,7 @@ const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => ht
   </dl>
   ${
     most.length
-      ? html`<h4 class="chat-card-part">${icon('chart-column')}<span>Conceitos mais conectados</span></h4>
+      ? html`<h4 class="row chat-card-part">${icon('chart-column')}<span>Conceitos mais conectados</span></h4>
         <div class="kb-most">
           ${most.map(
             ({ label, degree }) => html`<span class="cut">${label}</span>

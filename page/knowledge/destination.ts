@@ -18,9 +18,9 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
       redraw()
     }
     const choice = (name: typeof scope, symbol: string, label: string, about: string, more: unknown = nothing) =>
-      html`<label class="kd-choice">
+      html`<label class="soft kd-choice">
         <input type="radio" name="kd" ?autofocus=${name === 'thread'} .checked=${scope === name} @change=${() => choose(name)} />
-        ${icon(symbol)}<span class="grow"><strong>${label}</strong><small>${about}</small>${more}</span>
+        ${icon(symbol)}<span class="grow"><strong>${label}</strong><small class="minor">${about}</small>${more}</span>
       </label>`
     const projects = () => html`<select
       class="field"

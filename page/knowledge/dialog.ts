@@ -60,7 +60,7 @@ const analyseAddress = async (thread: Thread, event: Event) => {
 
 const documentsTab = (thread: Thread) => html`
   ${dropZone(thread)}
-  <form class="kb-url" @submit=${(event: Event) => analyseAddress(thread, event)}>
+  <form class="wraps kb-url" @submit=${(event: Event) => analyseAddress(thread, event)}>
     <input
       class="field"
       inputmode="url"
@@ -74,7 +74,7 @@ const documentsTab = (thread: Thread) => html`
   ${
     staysHere(thread)
       ? nothing
-      : html`<p class="kb-hint">${icon('info')}
+      : html`<p class="fine kb-hint">${icon('info')}
           <span>Ao adicionar um arquivo ou URL, você escolhe o destino: base do projeto, base desta thread ou só o chat.</span>
         </p>`
   }
@@ -99,7 +99,7 @@ const importTab = (thread: Thread, began: () => void) => {
   return html`<p class="muted">Selecione uma thread para importar tags e resumo.</p>
     <ul class="kb-threads">
       ${others.slice(0, MOST).map(
-        one => html`<li>
+        one => html`<li class="row">
           <span class="grow">
             <strong class="cut">${one.title || t('Sem título')}</strong>
             <small class="faint">${countText(one.messages.length)}</small>

@@ -13,8 +13,8 @@ const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {
   return html`
     ${
       base.scope === 'device'
-        ? html`<div class="text" title=${name}>${aboutDocument(doc)}</div>`
-        : html`<button class="text" title="Abrir a análise em .md" @click=${() => kbOpenDoc(base, doc)}>${aboutDocument(doc)}${mark}</button>`
+        ? html`<div class="grow row text" title=${name}>${aboutDocument(doc)}</div>`
+        : html`<button class="grow row text" title="Abrir a análise em .md" @click=${() => kbOpenDoc(base, doc)}>${aboutDocument(doc)}${mark}</button>`
     }
     ${
       canChange

@@ -10,7 +10,7 @@ const fact = (symbol: string, text: string) => html`<span>${icon(symbol)}<span>$
 
 const types = ({ byType }: KnowledgeHealth) => {
   const counts = Object.entries(byType).map(([type, count]) => `${t(type)}: ${count}`)
-  return counts.length ? html`<div class="types">${counts.join(' · ')}</div>` : nothing
+  return counts.length ? html`<div class="fine types">${counts.join(' · ')}</div>` : nothing
 }
 
 /** What a base is made of, for whoever looks after it. */
@@ -18,7 +18,7 @@ export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
   if (!meta) return html`<p class="muted">Nenhum conhecimento nesta thread ainda.</p>`
   const { nodes, edges, updatedAt } = meta
   const data = updatedAt ? dateText(Date.parse(updatedAt)).slice(0, 10) : '—'
-  return html`<div class="kb-facts">
+  return html`<div class="minor kb-facts">
     ${fact('network', t('{n} conceitos · {m} relações · atualizado {data}', { n: nodes, m: edges, data }))}
     ${
       health?.nodes
@@ -48,7 +48,7 @@ export const panelFacts = ({ health, meta, stats }: KnowledgeStatus, isProject: 
     }</p>`
   }
   const { nodes: n, edges: m, density, orphanNodes, components } = health
-  return html`<div class="kb-facts">
+  return html`<div class="minor kb-facts">
     ${fact('network', t('{n} conceitos · {m} relações · densidade {d}%', { n, m, d: percent(density) }))}
     ${fact('activity', t('Saúde: {n} isolado(s) · {m} componente(s)', { n: orphanNodes, m: components }))} ${types(health)}
     ${

@@ -33,7 +33,7 @@ const scopeLine = ({ projectId }: Thread) => {
 }
 
 const chooser = (thread: Thread) => html`
-  <div class="kb-scope">${icon('brain')}<span class="cut">${scopeLine(thread)}</span></div>
+  <div class="minor row kb-scope">${icon('brain')}<span class="cut">${scopeLine(thread)}</span></div>
   <select
     class="field"
     aria-label="Base de Conhecimento"
@@ -46,7 +46,7 @@ const chooser = (thread: Thread) => html`
   </select>`
 
 /** A thread whose knowledge stays on this device has no other base to choose. */
-const ownKnowledge = (thread: Thread) => html`<p class="kb-hint">${icon('lock')}
+const ownKnowledge = (thread: Thread) => html`<p class="fine kb-hint">${icon('lock')}
     <span>A base de conhecimento por projeto está disponível no modo nuvem (provedor local em uso).</span>
   </p>
   ${baseView(ownBase(thread), baseFacts)}`
@@ -62,7 +62,7 @@ const leftBehind = (thread: Thread) => {
     ? thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread').length
     : (knownBase({ scope: 'device', threadId: knowledgeId(thread) }).status?.meta?.docs.length ?? 0)
   if (!count) return nothing
-  return html`<p class="kb-hint">${icon('info')}
+  return html`<p class="fine kb-hint">${icon('info')}
     <span>${t(
       isHere
         ? 'Documentos desta thread que continuam na nuvem e que a IA local não usa: {n}'
@@ -91,12 +91,12 @@ export const knowledgePanel = () => {
         ? html`${detail(thread)} ${leftBehind(thread)}
             ${
               services.coop?.othersRead(thread) && !kbActiveProjectId(thread)
-                ? html`<p class="kb-hint">${icon('users')}
+                ? html`<p class="fine kb-hint">${icon('users')}
                     <span>Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.</span>
                   </p>`
                 : nothing
             }
-            <p class="kb-hint">${icon('paperclip')}
+            <p class="fine kb-hint">${icon('paperclip')}
               <span>Para adicionar documentos, anexe um arquivo em "Arquivos da Thread" e escolha esta base como destino.</span>
             </p>`
         : nothing

@@ -19,4 +19,4 @@ export const aboutDocument = ({ name, size, date }: KnowledgeDocument) => html`
 
 /** Thousands of documents, in a place of their own that scrolls. */
 export const documentRows = (all: KnowledgeDocument[], row: (doc: KnowledgeDocument) => unknown) =>
-  html`<div class="kb-docs scroller">${longList(all, 36, doc => html`<li class="kb-doc">${row(doc)}</li>`)}</div>`
+  html`<div class="kb-docs scroller">${longList(all, 36, doc => html`<li class="soft kb-doc">${row(doc)}</li>`)}</div>`

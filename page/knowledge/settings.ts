@@ -13,7 +13,7 @@ import { loadProjects } from './projects'
 const row = ({ id, name }: KnowledgeProject) => {
   const action = (symbol: string, label: string, act: (id: string) => unknown) =>
     iconButton(symbol, `${label}: ${name}`, () => act(id), { title: label })
-  return html`<li>
+  return html`<li class="row">
     ${icon('folder')}<span class="grow cut" title=${name}>${name}</span>
     ${action('pen', t('Renomear'), renameBase)} ${action('eraser', t('Limpar base'), clearBase)}
     ${action('trash-2', t('Apagar projeto'), deleteBase)}

@@ -14,7 +14,7 @@ const askWhether = (there: KnowledgeDocument[]) =>
         ? t('{n} documentos com estes nomes já estão na base', { n: there.length })
         : t('Um documento com este nome já está na base'),
     body: () => html`<p class="muted">Com os dois na base, as respostas podem usar o antigo.</p>
-        ${documentRows(there, doc => html`<div class="text" title=${doc.name}>${aboutDocument(doc)}</div>`)}`,
+        ${documentRows(there, doc => html`<div class="grow row text" title=${doc.name}>${aboutDocument(doc)}</div>`)}`,
     footer: () => html`
         <button class="btn" @click=${() => answer(false)}>Manter os dois</button>
         <button class="btn go" autofocus @click=${() => answer(true)}>Substituir</button>`,

@@ -54,7 +54,7 @@ const summary = (thread: Thread) => {
   const { texto, em } = thread.autoResumo ?? {}
   return html`<section>
     <h3>Resumo automático da conversa ${em ? html`<small>· ${t('atualizado em')} ${fmtDateTime(em)}</small>` : ''}</h3>
-    <div class="summary-text" tabindex="0">${
+    <div class="minor summary-text" tabindex="0">${
       texto ?? t('Nada ainda — o resumo é gerado sozinho conforme a conversa cresce.')
     }</div>
     <div class="row">

@@ -71,7 +71,7 @@ const view = ({ options, text }: Panel) => {
       <ol>
         ${options.map(
           (option, at) => html`<li>
-            <button class="way" @click=${() => choose(option)}>
+            <button class="soft way" @click=${() => choose(option)}>
               <strong>${option.titulo || t('Caminho {n}', { n: at + 1 })}</strong><span>${option.descricao}</span>
             </button>
           </li>`,

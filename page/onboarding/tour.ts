@@ -116,12 +116,12 @@ const tour = () => {
       ${example && html`<p class="tour-example">${icon('lightbulb')}<span>${t(example)}</span></p>`}
       ${
         choosesKind
-          ? html`<div class="picks many">
+          ? html`<div class="wraps picks many">
               ${kindChoice('sync', 'cloud', 'Sincronizada')} ${kindChoice('cofre', 'lock', 'Modo Cofre')}
             </div>`
           : ''
       }
-      <div class="tour-foot">
+      <div class="row tour-foot">
         <span>${at + 1} / ${steps.length}</span>
         <button class="btn small quiet" @click=${end}>Pular tour</button>
         <button class="btn small quiet" ?disabled=${at === 0} @click=${() => go(at - 1)}>Voltar</button>

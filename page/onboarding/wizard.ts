@@ -80,7 +80,7 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
   return html`<fieldset class="question">
     <legend>${t(ask)}</legend>
     ${note && html`<p>${t(note)}</p>`}
-    <div class="picks ${Array.isArray(given) ? 'many' : ''}">
+    <div class="wraps picks ${Array.isArray(given) ? 'many' : ''}">
       ${choices.map(
         choice => html`<button
           class="pick"
@@ -120,7 +120,7 @@ const wizard = () => {
           ${isLast ? t('Concluir') : t('Continuar')}
         </button>
       </div>
-      <p class="beta-note">Este sistema está em beta e pode sofrer alterações até o lançamento oficial do software.</p>
+      <p class="fine beta-note">Este sistema está em beta e pode sofrer alterações até o lançamento oficial do software.</p>
     </section>
   </div>`
 }

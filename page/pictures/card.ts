@@ -64,12 +64,12 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
   const shape = picture ? `--shape: ${picture.size.replace('*', ' / ')}` : nothing
   if (!genImageUrl) {
     return html`<section class="chat-gen-img" style=${shape}>
-      <div class="chat-gen-place">${icon('image')}<span>Gerando imagem…</span></div>
+      <div class="minor chat-gen-place">${icon('image')}<span>Gerando imagem…</span></div>
     </section>`
   }
   return html`<section class="chat-gen-img" style=${shape}>
     <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${isGone}>
-    <div class="chat-gen-place lost">${icon('image-off')}<span>Esta imagem não pôde ser carregada.</span></div>
+    <div class="minor chat-gen-place lost">${icon('image-off')}<span>Esta imagem não pôde ser carregada.</span></div>
     <footer>${saveButton(thread, message)}<p>${icon('info')}<span>Link válido por 24h — salve para guardar.</span></p></footer>
   </section>`
 }

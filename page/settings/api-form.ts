@@ -24,7 +24,7 @@ export const apiForm = (form: ApiDraft, { apis, every, shares }: ApiOwner, { tes
   const text = (field: 'id' | 'label' | 'baseUrl' | 'models' | 'visionModel', placeholder: string) =>
     html`<input class="field" .value=${live(form[field])} placeholder=${placeholder} spellcheck="false" autocomplete="off" @input=${set(field)} />`
   const check = (field: 'active' | 'shared' | 'nativeSearch' | 'vision', label: unknown) =>
-    html`<label class="check"><input type="checkbox" .checked=${live(form[field])} @change=${set(field)} />${label}</label>`
+    html`<label class="row check"><input type="checkbox" .checked=${live(form[field])} @change=${set(field)} />${label}</label>`
   const option = (chosen: string, value: string, label: unknown) =>
     html`<option value=${value} .selected=${live(chosen === value)}>${label}</option>`
   const models = listedModels(form)

@@ -27,7 +27,7 @@ settingsTabs.add({
     <div class="themes" id="themeGrid">
       ${THEMES.map(
         one => html`<button
-          class="theme ${one.id === state.look.theme ? 'active' : ''}"
+          class="row soft theme ${one.id === state.look.theme ? 'active' : ''}"
           aria-pressed=${one.id === state.look.theme}
           @click=${() => vxApplyTheme(one.id)}
         >

@@ -38,7 +38,7 @@ settingsTabs.add({
   view: () => html`
     <h3>Estilo de fala</h3>
     <p class="muted settings-note">Escolha como a IA fala com você:</p>
-    <div class="tones" id="styleToneRow" role="group">
+    <div class="wraps tones" id="styleToneRow" role="group">
       ${STYLE_PRESETS.map(tone => {
         const isChosen = tone.id === state.styleProfile.tone
         return html`<button

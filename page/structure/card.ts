@@ -51,7 +51,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
           >${icon('play')}<span>Responder só este ramo</span></button>`
     }
     <details open>
-      <summary class="chat-card-part">
+      <summary class="row chat-card-part">
         ${icon('git-branch')}<span class="cut prose" dir="auto">${nome}</span>${icon('chevron-down', 'turns')}
       </summary>
       <div class="nome">
@@ -124,7 +124,7 @@ const isLocked = (message: ChatMessage) => services.coop?.planSharing(message)?.
 const lockNote = (message: ChatMessage) => {
   const sharing = services.coop?.planSharing(message)
   const name = sharing?.ownerName || t('quem criou o card')
-  return html`<footer class="estrutura-lock">${icon('lock')}<span>
+  return html`<footer class="minor estrutura-lock">${icon('lock')}<span>
     ${sharing?.isLive ? t('Seus ajustes já valem para todos.') : ''}
     ${t('Só {nome} pode dar o OK e executar a análise.', { nome: name })}
     ${sharing?.isLive ? '' : t('Se essa pessoa sair da sala, o anfitrião assume.')}
@@ -165,21 +165,21 @@ export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: T
       ${ownerBadge(message)} ${badges(plan)}
     </header>
     <div class="chat-card-body" ?inert=${!!message.isStreaming}>
-      <h4 class="chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
+      <h4 class="row chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
       ${field({ value: plan.resumo, label: t('1 a 3 frases com a abordagem geral'), rows: 2 }, resumo =>
         editPlan(thread, message, () => ({ resumo })),
       )}
-      <h4 class="chat-card-part">${icon('git-branch')}<span>Ramos de análise</span></h4>
+      <h4 class="row chat-card-part">${icon('git-branch')}<span>Ramos de análise</span></h4>
       ${plan.ramos.map((one, at) => branch(thread, message, one, at))}
       ${
         plan.perguntas.length
-          ? html`<h4 class="chat-card-part">${icon('circle-help')}<span>Checkpoints de decisão</span></h4>
+          ? html`<h4 class="row chat-card-part">${icon('circle-help')}<span>Checkpoints de decisão</span></h4>
               ${items(thread, message, plan, 'perguntas', t('Pergunta-chave a responder antes de decidir'))}`
           : nothing
       }
       ${
         plan.passos.length
-          ? html`<h4 class="chat-card-part">${icon('footprints')}<span>Próximos passos</span></h4>
+          ? html`<h4 class="row chat-card-part">${icon('footprints')}<span>Próximos passos</span></h4>
               ${items(thread, message, plan, 'passos', t('Próximo passo sugerido'))}`
           : nothing
       }

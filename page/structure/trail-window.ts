@@ -28,7 +28,7 @@ const baixarTrilhaHtml = async ({ title, messages }: Thread) => {
 const stepView = ({ executado }: Step, name: string, at: number, text: string) => html`<details class="trail-step">
   <summary>
     ${icon('chevron-right', 'turns')}
-    <span class="cut prose" dir="auto"><b>${t('Etapa {n}', { n: at + 1 })}</b> · ${name}</span>
+    <span class="grow cut prose" dir="auto"><b>${t('Etapa {n}', { n: at + 1 })}</b> · ${name}</span>
     <span class="chip">
       ${executado ? icon('check') : ''}<span class="cut">${executado ? runName(executado) : t('aguardando execução')}</span>
     </span>

@@ -133,7 +133,7 @@ export const appIcon = ({ icon: name, color }: Pick<TaskApp, 'icon' | 'color'>) 
 
 /** One button for each tool. */
 export const taskAppButtons = (activeId: string, pick: (app: TaskApp) => void) =>
-  html`<div class="task-apps-row" role="group" aria-label=${t('Apps de projetos')}>
+  html`<div class="wraps task-apps-row" role="group" aria-label=${t('Apps de projetos')}>
     ${TASK_APPS.map(
       app => html`<button
         class="btn small ${app.id === activeId ? 'active' : ''}"

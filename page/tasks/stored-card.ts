@@ -50,7 +50,7 @@ const beginningOf = (desc: string) => {
 }
 
 export const taskSummary = ({ title, desc }: { title: string; desc: string }) => html`
-  <div class="chat-card-part task-title">
+  <div class="row chat-card-part task-title">
     ${icon('target')}<span>${title.trim() || t('(sem título — clique em Editar)')}</span>
   </div>
   ${desc ? html`<p class="task-text">${beginningOf(desc)}</p>` : nothing}`

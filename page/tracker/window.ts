@@ -32,7 +32,7 @@ const trackerAttachmentsInfo = (thread: Thread, question?: ChatMessage) => {
         ({ date, generated, extractError }) => !generated && !extractError && !(parseLocaleDateMs(date) > asked),
       )
   if (!files.length) return ''
-  return html`<div class="files"><span>Arquivos usados:</span>
+  return html`<div class="row files"><span>Arquivos usados:</span>
     ${files.slice(0, 5).map(({ name }) => html`<span class="chip">${icon('paperclip')}${name || t('arquivo')}</span>`)}
   </div>`
 }
@@ -44,7 +44,7 @@ const questionNode = (thread: Thread, question?: ChatMessage) => {
   if (!question && !files) return ''
   const text = question ? wordsOf(question) : ''
   return html`<li style="--kind: #1a8a4f">
-    <div class="head"><span class="badge">${icon('circle-help')}</span><strong>Pergunta</strong></div>
+    <div class="row head"><span class="badge">${icon('circle-help')}</span><strong>Pergunta</strong></div>
     <p>${text.slice(0, LONGEST)}${text.length > LONGEST ? '…' : ''}</p>
     ${files}
   </li>`
@@ -53,7 +53,7 @@ const questionNode = (thread: Thread, question?: ChatMessage) => {
 const node = ({ text, kind }: Step, at: number) => {
   const { colour, icon: sign, label } = trackerKindMeta(kind)
   return html`<li style="--kind: ${colour}">
-    <div class="head"><span class="badge">${icon(sign)}</span><strong>${t(label)}</strong><small>#${at + 1}</small></div>
+    <div class="row head"><span class="badge">${icon(sign)}</span><strong>${t(label)}</strong><small>#${at + 1}</small></div>
     <p>${text}</p>
   </li>`
 }

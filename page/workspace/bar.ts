@@ -9,7 +9,7 @@ import { clearThreadFolder } from './folder'
 const folderBar = () => {
   const thread = activeThread()
   if (!thread?.folderPath) return nothing
-  return html`<div class="folder-bar" id="chatFolderBar">
+  return html`<div class="row folder-bar" id="chatFolderBar">
     ${icon('folder-open')}
     <span class="says">Pasta vinculada</span>
     <bdi class="grow" id="chatFolderPath">${thread.folderPath}</bdi>

@@ -22,7 +22,7 @@ const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
   const opens = isDirectory && children.length > 0
   const isFolded = state.workspaceExpandedPaths[path] === false
   const label = isFolded ? t('Expandir') : t('Recolher')
-  return html`<li class=${isDirectory ? 'folder' : ''} style="--depth: ${depth}">
+  return html`<li class=${isDirectory ? 'soft folder' : 'soft'} style="--depth: ${depth}">
     <input
       class="workspace-cb"
       type="checkbox"
@@ -38,7 +38,7 @@ const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
           </button>`
         : html`<span class="no-icon"></span>`
     }
-    <span class="entry" title=${path} @click=${opens ? () => toggleWorkspaceFolder(path) : nothing}>
+    <span class="grow row entry" title=${path} @click=${opens ? () => toggleWorkspaceFolder(path) : nothing}>
       ${icon(isDirectory ? 'folder' : 'file-text')}<span class="cut">${name}</span>
     </span>
   </li>`
@@ -87,7 +87,7 @@ export const workspacePanel = () => {
     <h2>${icon('folder-tree')}<span>Pasta vinculada</span></h2>
     ${
       folderPath
-        ? html`<div class="workspace-folder">
+        ? html`<div class="row workspace-folder">
             ${icon('folder-open')}
             <div class="grow" title=${folderPath}><b class="cut">${nameOf(folderPath)}</b><small class="cut">${folderPath}</small></div>
             ${

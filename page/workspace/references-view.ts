@@ -25,7 +25,7 @@ const chip = (thread: Thread, ref: PathRef) => {
 /** What waits in the prompt box. */
 export const promptPaths = (thread: Thread) => {
   const refs = pathRefsOf(thread)
-  return refs.length ? html`<div class="prompt-files">${refs.map(ref => chip(thread, ref))}</div>` : nothing
+  return refs.length ? html`<div class="wraps prompt-files">${refs.map(ref => chip(thread, ref))}</div>` : nothing
 }
 
 /** A prompt with the paths that went with it. */

@@ -40,7 +40,7 @@ export const hsAbrirPresets = () => {
     const action = (picture: string, title: string, act: () => void) =>
       iconButton(picture, `${title}: ${nome}`, act, { title })
     return html`<li class="agent-card ${isInUse ? 'on' : ''}">
-      <button aria-pressed=${isInUse} @click=${() => hsPresetUsar(id)}>
+      <button class="soft" aria-pressed=${isInUse} @click=${() => hsPresetUsar(id)}>
         <span class="row">
           <strong class="cut">${nome}</strong><span class="chip">${builtIn ? t('Built-in') : t('Custom')}</span>
           ${isInUse ? html`<span class="chip accent">In use</span>` : nothing}
@@ -92,7 +92,7 @@ export const hsAbrirPresets = () => {
       <h3>FERRAMENTAS</h3>
       <div class="agent-tools">
         ${HS_FERRAMENTAS_PRESET.map(
-          ({ tool, label }) => html`<label>
+          ({ tool, label }) => html`<label class="row">
             <input type="checkbox" name="tool" value=${tool} ?checked=${!tools || tools.includes(tool)} />${t(label)}
           </label>`,
         )}

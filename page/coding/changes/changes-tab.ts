@@ -17,16 +17,16 @@ const LABELS: Record<ChangedFile['s'], string> = { M: 'modificado', A: 'novo', D
 export const HEIGHT = 32
 
 const codeGitItemHtml = (project: CodeProjectState, { p, s, a, d }: ChangedFile) => html`<li>
-  <button class="item" title=${`${p} — ${t(LABELS[s])}`} @click=${() => codeAbrirDiff(project, p)}>
+  <button class="row soft item" title=${`${p} — ${t(LABELS[s])}`} @click=${() => codeAbrirDiff(project, p)}>
     <b class="letter ${s}">${s}</b><span class="cut">${p}</span>
-    <span class="count"><i class="plus">+${a}</i> <i class="minus">−${d}</i></span>
+    <span class="count"><i class="says-good">+${a}</i> <i class="says-bad">−${d}</i></span>
   </button>
 </li>`
 
 export const changedFiles = (project: CodeProjectState, files: ChangedFile[]) =>
   longList(files, HEIGHT, file => codeGitItemHtml(project, file))
 
-const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) => html`<div class="list scroller">
+const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) => html`<div class="minor list scroller">
   <h3>
     <span>${t('Arquivos alterados: {n}', { n: files.length })}</span>
     <button class="btn small quiet" title="Reler o git" @click=${() => codeGitAtualizar(project)}>

@@ -15,8 +15,8 @@ const STATES = { rodando: 'loader-circle', feito: 'circle-check', falhou: 'circl
 /** A line that opens a file, where it names one. */
 const item = (project: CodeProjectState, look: string, path: string | null, says: unknown) =>
   path && !project.suggest
-    ? html`<li><button class="item ${look}" title=${path} @click=${() => codeAbrirArquivo(project, path)}>${says}</button></li>`
-    : html`<li><div class="item ${look}">${says}</div></li>`
+    ? html`<li><button class="row soft item ${look}" title=${path} @click=${() => codeAbrirArquivo(project, path)}>${says}</button></li>`
+    : html`<li><div class="row item ${look}">${says}</div></li>`
 
 const step = (project: CodeProjectState, { estado, acao, alvo, arquivo }: ToolLine) =>
   item(
@@ -31,14 +31,14 @@ const codeRenderResumo = (project: CodeProjectState) => {
   const steps = mensagens.filter((one): one is ToolLine => one.tipo === 'ferramenta')
   // What was refused or went wrong may never have been there.
   const files = [...new Set(steps.flatMap(({ arquivo, estado }) => (estado === 'feito' && arquivo) || []))]
-  return html`<div class="list scroller">
+  return html`<div class="minor list scroller">
     <h3>Progresso</h3>
     ${steps.length ? longList(steps, HEIGHT, one => step(project, one)) : html`<p>O agente ainda não trabalhou nesta sessão.</p>`}
     ${
       changed
         ? html`<h3>${t('Arquivos alterados · {n}', { n: changed.length })}</h3>
             ${changed.length ? changedFiles(project, changed) : html`<p>Nenhuma alteração pendente.</p>`}
-            <button class="item" @click=${() => showTab(project, 'alteracoes')}>${icon('file-diff')}<span>Ver todas as alterações</span></button>`
+            <button class="row soft item" @click=${() => showTab(project, 'alteracoes')}>${icon('file-diff')}<span>Ver todas as alterações</span></button>`
         : nothing
     }
     <h3>Arquivos da sessão</h3>

@@ -43,8 +43,8 @@ const revoke = async ({ id, name }: Device) => {
 
 const row = (device: Device) => {
   const { id, name, usedAt } = device
-  return html`<li>
-    ${icon('laptop')}
+  return html`<li class="row">
+    ${icon('laptop', 'faint')}
     <span class="grow">
       <span class="row"><b class="cut">${name}</b>${isThisDevice(id) ? html`<span class="chip accent">Este computador</span>` : nothing}</span>
       <small class="faint">${t('Usado em {data}', { data: fmtDateTime(usedAt) })}</small>

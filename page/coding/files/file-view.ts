@@ -77,14 +77,14 @@ export const fileHead = (project: CodeProjectState, tab: FileTab) => html`
 const notice = (project: CodeProjectState, tab: FileTab) => {
   const { novo, excluido, erro, lido, previa, alterado } = tab
   if (novo) {
-    return html`<div class="notice warns" role="alert">
+    return html`<div class="minor row notice warns" role="alert">
       <span>O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.</span>
       <button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar por cima</button>
       <button class="btn small" @click=${async () => (await mayDrop(tab)) && take(tab, novo)}>Ver o novo</button>
     </div>`
   }
   if (excluido) {
-    return html`<div class="notice warns" role="alert">
+    return html`<div class="minor row notice warns" role="alert">
       <span>Este arquivo não existe mais na pasta. Aqui está como ele era.</span>
       ${
         tab.editor && !lido?.readOnly
@@ -95,10 +95,10 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
       }
     </div>`
   }
-  if (erro) return html`<div class="notice fails" role="alert"><span>${erro()}</span></div>`
-  if (lido?.readOnly) return html`<div class="notice"><span>${t(READ_ONLY[lido.readOnly])}</span></div>`
+  if (erro) return html`<div class="minor row notice fails" role="alert"><span>${erro()}</span></div>`
+  if (lido?.readOnly) return html`<div class="minor row notice"><span>${t(READ_ONLY[lido.readOnly])}</span></div>`
   if (previa?.kind === 'web' && alterado) {
-    return html`<div class="notice"><span>A prévia mostra o arquivo como foi salvo.</span></div>`
+    return html`<div class="minor row notice"><span>A prévia mostra o arquivo como foi salvo.</span></div>`
   }
   return nothing
 }

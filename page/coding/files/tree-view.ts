@@ -19,7 +19,7 @@ const fileRow = (project: CodeProjectState, path: string, text: string, level: n
   const isShown = project.abaAtiva === `arquivo:${path}`
   return html`<li>
     <button
-      class="leaf ${isShown ? 'on' : ''}"
+      class="minor row soft leaf ${isShown ? 'on' : ''}"
       style="--level: ${level}"
       title=${path}
       aria-current=${isShown}
@@ -32,7 +32,7 @@ const treeRow = (project: CodeProjectState, { alvo, nivel, node }: TreeRow) =>
   node.dir
     ? html`<li>
         <button
-          class="leaf"
+          class="minor row soft leaf"
           style="--level: ${nivel}"
           title=${alvo}
           aria-expanded=${node.aberto}
@@ -52,11 +52,11 @@ const found = (project: CodeProjectState) => {
 const tree = (project: CodeProjectState) => {
   const { arvoreNos: nodes, pasta } = project
   if (!nodes?.get('.')?.filhos) return html`<p class="faint">Carregando…</p>`
-  return html`<div class="leaf root">${icon('chevron-down')}${icon('folder-open')}<span class="cut">${codeNomeCurto(pasta)}</span></div>
+  return html`<div class="minor row leaf root">${icon('chevron-down')}${icon('folder-open')}<span class="cut">${codeNomeCurto(pasta)}</span></div>
     ${longList(treeRows(nodes), HEIGHT, row => treeRow(project, row))}`
 }
 
-const field = (project: CodeProjectState) => html`<label class="find">
+const field = (project: CodeProjectState) => html`<label class="row find">
   ${icon('search')}
   <input
     id="codeTreeBusca"

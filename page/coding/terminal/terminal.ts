@@ -184,7 +184,7 @@ const panel = () => {
   const folder = shownFolder()
   const isElsewhere = rodando && pasta !== folder
   return html`<section class="terminal" aria-label="Terminal" @keydown=${codeTermCtrlC}>
-    <header>
+    <header class="row">
       ${icon('square-terminal')}<span>Terminal</span>
       <span class="cut grow" id="codeTermCwd">${folder ? codeNomeCurto(folder) : t('sem pasta aberta')}</span>
       ${

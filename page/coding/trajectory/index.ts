@@ -68,7 +68,7 @@ projectViews.add({
     return html`<div class="trajectory" id="hsTraj">
       <div class="row">
         ${choiceBar(views, shown, hsTrocarVisao)}
-        <label class="find">
+        <label class="row find">
           ${icon('search')}
           <input
             id="hsTrajBusca"

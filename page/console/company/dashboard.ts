@@ -16,7 +16,7 @@ const metrics = newSource('metrics', () => ask(readMetrics, viewedScope()))
 const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
 
 const figure = (picture: string, count: unknown, label: unknown) =>
-  html`<div><b>${count}</b><span>${icon(picture)} ${label}</span></div>`
+  html`<div><b>${count}</b><span class="row">${icon(picture, 'faint')} ${label}</span></div>`
 
 const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {
   const apis = Object.entries(tokens7).sort(([, one], [, other]) => other - one)
@@ -52,7 +52,7 @@ const people = ({ porPapel }: Metrics) => html`<section class="console-card">
   </div>
   ${ROLES.map(
     ([role, label]) =>
-      html`<p class="share" style="--role: ${ROLE_COLORS[role]}"><span>${t(label)}</span><b>${porPapel[role] ?? 0}</b></p>`,
+      html`<p class="row share" style="--role: ${ROLE_COLORS[role]}"><span>${t(label)}</span><b>${porPapel[role] ?? 0}</b></p>`,
   )}
 </section>`
 
@@ -64,7 +64,7 @@ const consumers = ({ topUsuarios }: Metrics) => html`<section class="console-car
       ${topUsuarios.map(({ uid, name, role, threads, tokens7 }) => {
         const who = name || uid.slice(0, 10)
         return html`<tr>
-          <td><span class="member">${avatarIniciais(who)}<span class="cut">${who}</span></span></td>
+          <td><span class="row member">${avatarIniciais(who)}<span class="cut">${who}</span></span></td>
           <td class="muted">${t(papelLabel(role))}</td>
           <td class="number">${threads}</td>
           <td class="number"><b>${fmtNum(tokens7)}</b></td>

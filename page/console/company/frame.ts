@@ -102,7 +102,7 @@ screens.add({
   side: () => html`
     <button class="nav console-back" @click=${closeAdminConsole}>${icon('arrow-left')}<span class="cut">Voltar ao app</span></button>
     ${shownTabs().map(tabButton)}`,
-  top: () => html`<h1>Administração</h1>`,
+  top: () => html`<h1 class="grow cut">Administração</h1>`,
   main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
   beside: () => state.consolePanel?.view() ?? current().beside?.(),
   // However it was left: a reload comes back to the console only from the console.
@@ -116,7 +116,7 @@ frame.float.add({
     const { viewAs } = state
     if (!viewAs) return nothing
     const role = viewAs.role === 'orgadmin' ? html`<b>admin</b>` : html`<b>membro</b>`
-    return html`<div class="view-as" id="verComoBar" role="status">
+    return html`<div class="row view-as" id="verComoBar" role="status">
       ${icon('eye')}
       <span class="cut"><span>Visualizando o Velmora como</span> ${role} <span>da empresa</span> <b>${viewAs.orgName || viewAs.orgId}</b></span>
       <button class="btn small" @click=${() => verComo(null)}>Voltar a ver como SuperAdmin</button>

@@ -34,8 +34,8 @@ interface Made {
   failure?: string
 }
 
-const line = ({ email, code, failure }: Made) => html`<li>
-  <span class="cut">${email}</span>
+const line = ({ email, code, failure }: Made) => html`<li class="row">
+  <span class="grow cut">${email}</span>
   ${
     code
       ? html`<code>${code}</code>

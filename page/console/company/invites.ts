@@ -48,7 +48,7 @@ const form = () => {
     Object.assign(draft, { [field]: (event.currentTarget as HTMLInputElement).value })
     redraw()
   }
-  return html`<form class="console-bar" @submit=${adminCreateInvite}>
+  return html`<form class="wraps console-bar" @submit=${adminCreateInvite}>
     <input
       class="field code"
       id="newInviteCode"
@@ -91,7 +91,7 @@ const status = (invite: InviteEntry) => {
 const row = (invite: InviteEntry) => {
   const { code, role, orgId, uses, active, email } = invite
   return html`<tr class=${active ? '' : 'off'}>
-    <td><span class="member"><span><b class="cut">${code}</b>${email ? html`<small class="cut">${email}</small>` : nothing}</span></span></td>
+    <td><span class="row member"><span><b class="cut">${code}</b>${email ? html`<small class="cut">${email}</small>` : nothing}</span></span></td>
     <td class="role muted">${t(papelLabel(role))}</td>
     <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
     <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
@@ -113,7 +113,7 @@ consoleTabs.add({
   view() {
     const { viewAs } = state
     const shown = (invites.value ?? []).filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
-    return html`<header class="console-head">
+    return html`<header class="row console-head">
         <h2>Convites</h2>
         <p>
           Só quem tem um código ativo consegue criar conta. O papel e a empresa são aplicados no cadastro.

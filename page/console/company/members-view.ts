@@ -20,7 +20,9 @@ import { rowAction } from './row-action'
 
 const who = (badge: string, name: string, note: string, open?: () => unknown) => {
   const text = html`${avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
-  return open ? html`<button class="member" @click=${open}>${text}</button>` : html`<span class="member">${text}</span>`
+  return open
+    ? html`<button class="row member" @click=${open}>${text}</button>`
+    : html`<span class="row member">${text}</span>`
 }
 
 const pendingRow = (invite: InviteEntry) => {
@@ -71,7 +73,7 @@ const roleChoice = (member: MemberEntry) => {
 }
 
 const mark = (done: boolean, title: string) =>
-  html`<span class="done-mark ${done ? 'yes' : ''}" title=${title}>${done ? '✓' : '–'}</span>`
+  html`<span class="fine done-mark ${done ? 'yes' : ''}" title=${title}>${done ? '✓' : '–'}</span>`
 
 const memberRow = (member: MemberEntry) => {
   const { uid, name, email, disabled, usageToday, onboarded, toured } = member
@@ -117,7 +119,7 @@ const filterBar = (orgId: string | null) => {
   }
   const option = (field: 'papel' | 'status', value: string, label: string) =>
     html`<option value=${value} .selected=${filter[field] === value}>${label}</option>`
-  return html`<div class="console-bar members-bar">
+  return html`<div class="wraps console-bar members-bar">
     <label class="search">
       ${icon('search')}
       <input
@@ -147,7 +149,7 @@ const filterBar = (orgId: string | null) => {
 /** Everybody, or the people of one organisation: `about` says whose they are, and `switcher` leads to what stands beside the list. */
 export const membersView = (orgId: string | null, about: string, switcher: unknown) => {
   const shown = members.value ? shownMembers(orgId) : []
-  return html`<header class="console-head">
+  return html`<header class="row console-head">
       <h2>Membros e acessos</h2>
       <span class="muted" role="status">${members.value ? t('{n} pessoa(s)', { n: shown.length }) : nothing}</span>
       ${switcher}

@@ -49,7 +49,7 @@ const actions = (one: Organisation) => {
   const { orgId, name: orgName } = one
   const action = (picture: string, label: string, run: () => unknown) =>
     html`<button class="btn small" type="button" @click=${run}>${icon(picture)}<span>${label}</span></button>`
-  return html`<div class="panel-actions">
+  return html`<div class="wraps panel-actions">
     ${
       seesPlatform()
         ? [

@@ -27,7 +27,7 @@ const remove = async (member: MemberEntry) => {
 
 const person = (member: MemberEntry, note: string, beside: unknown = nothing) => html`<tr>
   <td>
-    <span class="member">
+    <span class="row member">
       ${avatarIniciais(member.name || member.email || member.uid)}
       <span><b class="cut">${memberName(member)}</b><small class="cut">${note}</small></span>
     </span>

@@ -57,7 +57,7 @@ const adminCreateOrg = async (event: Event) => {
   await organisations.load()
 }
 
-const newOrganisation = () => html`<form class="console-bar" @submit=${adminCreateOrg}>
+const newOrganisation = () => html`<form class="wraps console-bar" @submit=${adminCreateOrg}>
   <input class="field" id="newOrgName" maxlength="120" autocomplete="off" placeholder="Nome da empresa" aria-label="Nome da empresa" />
   <button class="btn go">${icon('plus')}<span>Criar empresa</span></button>
 </form>`
@@ -66,7 +66,7 @@ const row = (one: Organisation) => {
   const { orgId, name, members, adminUid } = one
   return html`<tr class=${isOpen(orgId) ? 'on' : ''}>
     <td>
-      <button class="member" @click=${() => openOrganisation(one)}>
+      <button class="row member" @click=${() => openOrganisation(one)}>
         <span><b class="cut">${name}</b><small class="cut">${orgId}</small></span>
       </button>
     </td>
@@ -83,7 +83,7 @@ const row = (one: Organisation) => {
 
 const listView = () => {
   const all = seenOrganisations()
-  return html`<header class="console-head">
+  return html`<header class="row console-head">
       <h2>Organização</h2>
       ${switcher()}
       <p>${
@@ -118,7 +118,7 @@ consoleTabs.add({
       const orgId = focusedOrganisation()
       return orgId
         ? membersView(orgId, t('Usuários desta empresa.'), [organisationChoice(loadMembers), switcher()])
-        : html`<header class="console-head"><h2>Membros e acessos</h2>${switcher()}</header>
+        : html`<header class="row console-head"><h2>Membros e acessos</h2>${switcher()}</header>
             <p class="console-card console-empty">Nenhuma empresa ainda.</p>`
     })
   },

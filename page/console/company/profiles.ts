@@ -67,7 +67,7 @@ const profileForm = (orgId: string, all: Limits) => {
     ${quotaForm(grants, all.provedores)}
     <h4>Integrações</h4>
     ${exceptionsForm(features, all.features, t('Herdar'))}
-    <footer>
+    <footer class="row">
       <button class="btn go">${icon('save')}<span>Salvar perfil</span></button>
       ${savingLine(profile)}
     </footer>
@@ -105,7 +105,7 @@ const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
 
 /** What each role of an organisation may use. */
 export const profilesView = (switcher: unknown) => html`
-  <header class="console-head"><h2>Perfis e cotas</h2>${organisationChoice(loadProfiles)} ${switcher}</header>
+  <header class="row console-head"><h2>Perfis e cotas</h2>${organisationChoice(loadProfiles)} ${switcher}</header>
   ${organisations.view(() => {
     const orgId = focusedOrganisation()
     if (!orgId) {

@@ -28,12 +28,12 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
       grants[id] = now
     }
     return html`<div class="quota" role="group" aria-labelledby=${`quota-${id}`}>
-      <label class="check">
+      <label class="row check">
         <input type="checkbox" ${bound(now, 'enabled', take)} />
         <span class="cut" id=${`quota-${id}`}>${label}</span>
       </label>
       ${amounts.map(
-        ([what, unit]) => html`<label class="amount" title="0 = ilimitado">
+        ([what, unit]) => html`<label class="fine row amount" title="0 = ilimitado">
           <input
             type="number"
             min="0"

@@ -25,7 +25,7 @@ export const switchBox = (switches: Switches, id: string, then?: () => unknown) 
 export const switchesForm = (switches: Switches, integrations: Integration[]) => html`<div class="switches">
   ${integrations.map(
     ({ id, label }) =>
-      html`<label class="check"><input type="checkbox" ${switchBox(switches, id)} /><span>${t(label)}</span></label>`,
+      html`<label class="row check"><input type="checkbox" ${switchBox(switches, id)} /><span>${t(label)}</span></label>`,
   )}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração disponível.</p>`}
   <p class="console-note">
@@ -44,7 +44,7 @@ export const exceptionsForm = (switches: Switches, integrations: Integration[], 
       else delete all[id]
       redraw()
     }
-    return html`<label class="exception">
+    return html`<label class="row exception">
       <span>${t(label)}</span>
       <span class="choice">
         <select class=${{ '': '', on: 'says-good', off: 'says-bad' }[now.is]} ${bound(now, 'is', choose)}>

@@ -65,7 +65,7 @@ const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) =
         )}
       </tbody>
     </table>
-    <div class="access-foot">${foot(form, t('Salvar padrões'))}</div>
+    <div class="row access-foot">${foot(form, t('Salvar padrões'))}</div>
   </form>`
 }
 
@@ -82,7 +82,7 @@ const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
       <span>Máximo de mensagens que</span> <b>cada usuário</b>
       <span>pode enviar por dia. É a sua trava contra custo inesperado na conta da IA.</span>
     </p>
-    <div class="access-foot">
+    <div class="row access-foot">
       <label for="dailyMessages">Mensagens por dia:</label>
       <input
         class="field"
@@ -104,7 +104,7 @@ platformParts.add({
   order: 40,
   enter: () => Promise.all([roles.load(), limits.load()]),
   view: () => html`
-    <header class="console-head">
+    <header class="row console-head">
       <h2>Acesso & limites</h2>
       <p>Padrão por tipo de conta. Marcada = liberada para o perfil. Exceções por usuário (aba Usuários) prevalecem; o teto da empresa pode bloquear.</p>
     </header>

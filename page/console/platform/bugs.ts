@@ -85,7 +85,7 @@ const card = (bug: Bug) => {
   const who = email || uid || '—'
   const isOpen = status === 'aberto'
   return html`<li class="console-card ${isOpen ? '' : 'settled'}">
-    <div class="bug-head">
+    <div class="row bug-head">
       <strong class="cut">${who}</strong>
       <span class="chip ${isOpen ? 'open' : ''}">${isOpen ? t('Aberto') : t('Resolvido')}</span>
       <small>${ts ? fmtDateTime(ts) : '—'}${lang ? ` · ${lang.toUpperCase()}` : ''}</small>
@@ -108,12 +108,12 @@ platformParts.add({
   view: () => html`<div class="bugs">
     ${bugs.view(
       all => html`
-        <header class="console-head">
+        <header class="row console-head">
           <h2>Bugs reportados</h2>
           <span class="muted">${all.length} · ${all.filter(({ status }) => status === 'aberto').length} ${t('Aberto').toLowerCase()}</span>
           <p>Relatórios enviados pelo botão flutuante "Reportar um erro" do app.</p>
         </header>
-        ${all.length ? html`<ul>${all.map(card)}</ul>` : html`<p class="console-card bugs-none">${icon('bug')}<span>Nenhum relatório ainda.</span></p>`}`,
+        ${all.length ? html`<ul>${all.map(card)}</ul>` : html`<p class="console-card empty bugs-none">${icon('bug')}<span>Nenhum relatório ainda.</span></p>`}`,
     )}
   </div>`,
 })

@@ -34,7 +34,7 @@ const rateOf = ({ hits, misses }: KnowledgeSummary) =>
 const projectRow = (project: KnowledgeSummary) => {
   const { projectId: id, name, orgId, nodes, edges, docs, hits, misses, lastHitAt, updatedAt } = project
   return html`<tr>
-    <td><span class="named"><span class="cut" title=${name}>${name}</span>${seesPlatform() ? html`<small class="cut">(${orgId ? organisationName(orgId) : t('Base pessoal')})</small>` : ''}</span></td>
+    <td><span class="row named"><span class="cut" title=${name}>${name}</span>${seesPlatform() ? html`<small class="cut">(${orgId ? organisationName(orgId) : t('Base pessoal')})</small>` : ''}</span></td>
     ${[nodes, edges].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
     <td class="number">${fmtNum(docs)}</td>
     ${[hits, misses].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
@@ -79,7 +79,7 @@ const totals = (projects: KnowledgeSummary[]) => {
   </p>`
 }
 
-const none = () => html`<div class="console-card no-bases">
+const none = () => html`<div class="console-card empty no-bases">
   ${icon('brain')}
   <strong>Nenhuma base de conhecimento criada ainda.</strong>
   ${
@@ -92,7 +92,7 @@ const none = () => html`<div class="console-card no-bases">
 </div>`
 
 const overview = (projects: KnowledgeSummary[]) => html`
-  <header class="console-head">
+  <header class="row console-head">
     <h2>Bases de conhecimento por projeto</h2>
     <div class="row">
       <button class="btn" @click=${summary.load}>${icon('refresh-cw')}<span>Atualizar</span></button>

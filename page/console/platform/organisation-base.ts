@@ -73,7 +73,7 @@ const documentRow = (projectId: string, doc: KnowledgeDocument) => {
       t('Remover "{nome}" e o conhecimento extraído dele da base do projeto?', { nome: name }),
     )
   return html`<tr>
-    <td><span class="named">${icon('file-text')}<span class="cut" title=${name}>${name}</span></span></td>
+    <td><span class="row named">${icon('file-text')}<span class="cut" title=${name}>${name}</span></span></td>
     <td class="number">${sizeText(size)}</td>
     <td class="number">${shortDate(date)}</td>
     <td class="acts">
@@ -94,7 +94,7 @@ const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table 
   </table>
   ${meta?.docs.length ? '' : html`<p class="console-empty">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</p>`}`
 
-const heading = () => html`<h3>${icon('brain')}<span>Controle da Base de Conhecimento</span></h3>`
+const heading = () => html`<h3>${icon('brain', 'faint')}<span>Controle da Base de Conhecimento</span></h3>`
 
 /** Whoever runs the platform sees the bases of others, and may have none in their own organisation. */
 const none = () => html`<section class="console-card organisation-base" id="akbSection">
@@ -131,7 +131,7 @@ export const organisationBase = (added: () => unknown) => {
         ? problem(t('Falha ao carregar: ') + failure, () => loadBase(base))
         : status
           ? documents(projectId, status)
-          : html`<p class="console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
+          : html`<p class="row console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
     }
   </section>`
 }

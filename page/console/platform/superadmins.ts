@@ -33,7 +33,7 @@ platformParts.add({
   icon: 'shield-check',
   order: 60,
   view: () => html`
-    <header class="console-head"><h2>SuperAdmins</h2></header>
+    <header class="row console-head"><h2>SuperAdmins</h2></header>
     <form class="console-card promote" novalidate @submit=${promote}>
       <p>
         <input class="field" type="email" autocomplete="off" placeholder="pessoa@exemplo.com" aria-label="E-mail" />
@@ -42,7 +42,7 @@ platformParts.add({
       <p class="muted">A pessoa precisa já ter criado conta. Um SuperAdmin controla toda a plataforma — conceda com cuidado. Para ver e rebaixar SuperAdmins, use a aba Usuários (Mudar papel).</p>
     </form>
     <section class="console-card replay">
-      <h3>${icon('play')}<span>Onboarding — replay</span></h3>
+      <h3>${icon('play', 'faint')}<span>Onboarding — replay</span></h3>
       <p class="muted">Use o replay para conferir o fluxo depois de cada atualização. Nenhuma resposta da sua conta é alterada.</p>
       <p>
         <button class="btn" @click=${replayWizard}>${icon('list-checks')}<span>Rever wizard de onboarding</span></button>

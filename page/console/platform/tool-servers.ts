@@ -33,7 +33,7 @@ const remove = async (scope: Scope, server: DistributedServer) => {
 
 const serverRow = (scope: Scope, server: DistributedServer) => {
   const { nome, descricao, command, args, url } = server
-  return html`<li>
+  return html`<li class="row">
     ${icon(url ? 'cloud' : 'terminal')}
     <div class="grow">
       <p><strong>${nome}</strong>${url ? html`<span class="chip">nuvem</span>` : ''} <span class="muted">${descricao}</span></p>
@@ -116,7 +116,7 @@ consoleTabs.add({
   order: 60,
   enter: () => Promise.all([enterDistribution(), seesPlatform() && organisations.load()]),
   view: () => html`
-    <header class="console-head">
+    <header class="row console-head">
       <h2>MCP</h2>
       <p>
         <span>Servidores MCP distribuídos aparecem no</span> <b>desktop</b>

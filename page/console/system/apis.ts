@@ -95,7 +95,7 @@ const keys = (builtIn: Record<string, boolean>, providers: ModelProvider[]) => h
   <div class="console-card console-keys">
     ${Object.entries(builtIn).map(
       ([id, hasKey]) => html`<p class="row">
-        ${icon('lock')}<span class="grow cut">${providers.find(one => one.id === id)?.label || id}</span>
+        ${icon('lock', 'faint')}<span class="grow cut">${providers.find(one => one.id === id)?.label || id}</span>
         ${hasKey ? html`<span class="says-good">configurada ✓</span>` : html`<span class="says-bad">não configurada ✗</span>`}
       </p>`,
     )}

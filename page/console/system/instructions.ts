@@ -71,7 +71,7 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
           perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? now.uses : perfil.times.includes(one)))
           form.touch()
         }
-        return html`<label class="check"><input type="checkbox" ${bound(now, 'uses', choose)} /><span>${t(team)}</span></label>`
+        return html`<label class="row check"><input type="checkbox" ${bound(now, 'uses', choose)} /><span>${t(team)}</span></label>`
       })}
     </fieldset>
     <div class="row">
@@ -117,7 +117,7 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
       ${bound(now, 'texto', form.touch)}
     ></textarea>
     <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${now.texto.length} / ${LONGEST}</small></p>
-    <label class="check">
+    <label class="row check">
       <input type="checkbox" ${bound(now, 'ativo', form.touch)} />
       <span>Enviar estas instruções em todas as mensagens</span>
     </label>

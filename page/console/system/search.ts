@@ -81,7 +81,7 @@ const adminEditSearch = (record?: SearchProvider) => {
           placeholder=${record?.hasKey ? t('•••••• (mantida)') : 'tvly-… / keen_…'}
         />
       </label>
-      <label class="whole check">
+      <label class="row whole check">
         <input type="checkbox" name="active" ?checked=${record?.active !== false} /><span>Ativo</span>
       </label>
       ${refused ? html`<p class="whole says-bad" role="alert">${refused}</p>` : ''}
@@ -117,7 +117,7 @@ const row = (record: SearchProvider) => {
 export const enterSearch = search.load
 
 export const searchView = () => html`
-  <header class="console-head">
+  <header class="row console-head">
     <h2>Busca na web</h2>
     <p>Tentados na ordem; o primeiro com resultado vence. Sem nenhum, cai no fallback keyless (Wikipedia).</p>
   </header>

@@ -1,4 +1,3 @@
-import './upgrade.css'
 import { becomeMember } from '../../../common/coop'
 import { ask } from '../../account/ask'
 import { isValidEmail } from '../../account/gate'

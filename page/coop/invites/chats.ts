@@ -145,7 +145,7 @@ const chatShareEnviar = async (plataforma: TeamChat) => {
 
 /** Sends the invitation to a channel, with one click. */
 export const chatShareButtons = () => html`<h3>Enviar convite</h3>
-  <div class="chat-share-buttons">
+  <div class="wraps">
     ${CHAT_SHARE_APPS.map(
       ({ id, name, icone }) =>
         html`<button class="btn small" ?disabled=${sending.has(id)} @click=${() => chatShareEnviar(id)}>${icon(icone)}<span>${name}</span></button>`,

@@ -13,7 +13,7 @@ import { typingNow } from './typing'
 const turnBanner = () => {
   const holder = turnHolder()
   if (!holder || coopCanRequest(activeThread())) return nothing
-  return html`<div class="coop-turn" id="coopTurnBanner" style=${inColorOf(holder.color)}>
+  return html`<div class="row coop-turn" id="coopTurnBanner" style=${inColorOf(holder.color)}>
     ${coopFace(holder)}
     <span><strong>${holder.name || t('Alguém')}</strong> está enviando uma solicitação à IA. Aguarde a vez.</span>
   </div>`
@@ -33,7 +33,7 @@ const liveTyping = () => {
 const readAlong = () => {
   const { coopSession: session } = state
   if (!session?.room || session.isOver || !coopIsActive() || peopleThere(session).length < 2) return nothing
-  return html`<p class="coop-read-along">${icon('eye')}<span>Os outros leem enquanto você digita</span></p>`
+  return html`<p class="fine row coop-read-along">${icon('eye')}<span>Os outros leem enquanto você digita</span></p>`
 }
 
 promptEdge.add(

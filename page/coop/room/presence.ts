@@ -19,7 +19,7 @@ const face = (participant: Participant) =>
     isLeader(state.coopSession!, participant) ? `${participant.name} ${t('(anfitrião)')}` : participant.name,
   )
 
-const presenceBar = () => html`<div class="coop-presence" id="coopPresenceBar">
+const presenceBar = () => html`<div class="row coop-presence" id="coopPresenceBar">
   <span class="wide">Na sessão:</span>${state.coopSession?.participants.map(face)}
   <button class="icon" title="Gerenciar sessão" aria-label="Gerenciar sessão" @click=${openShareModal}>${icon('users')}</button>
 </div>`
@@ -87,7 +87,7 @@ frame.side.add({
     if (!isOnThread(session) || !coopIsActive()) return nothing
     const place = session.simulated ? t('(local)') : session.room?.code
     return html`<div class="cap" id="sidebarShared">Threads compartilhadas</div>
-      <button class="coop-shared stays" @click=${openShareModal}>
+      <button class="soft coop-shared stays" @click=${openShareModal}>
         <span class="cut">${session.thread.title || t('Sessão atual')}</span>
         <small>
           <span>${place ? html`<span>Sala:</span> ${place}` : ''}</span>
@@ -109,9 +109,9 @@ const reenterBanner = () => {
   if (coopIsActive(thread) && !state.coopSession?.isOver) return nothing
   if (!thread.coopGuest && !coopThreadPodeSerCompartilhada(thread)) return nothing
   const { coopRoom: code } = thread
-  return html`<div class="coop-reenter" id="coopReenterBanner">
-    ${icon('users')}
-    <p>${
+  return html`<div class="minor row coop-reenter" id="coopReenterBanner">
+    ${icon('users', 'faint')}
+    <p class="grow">${
       thread.coopGuest
         ? html`Esta é uma thread compartilhada (sala <b>${code}</b>). Você não está conectado.`
         : html`Esta thread tem uma sessão (sala <b>${code}</b>). Reabra para colaborar de novo com o mesmo código.`

@@ -95,7 +95,7 @@ export const withLinks = (text: string) =>
     .map((part, at) => (at % 2 ? html`<a href=${part} target="_blank" rel="noopener noreferrer">${part}</a>` : part))
 
 const lineView = (line: ChatLine, selfId: string) => {
-  if (line.system) return html`<p class="coop-chat-system">${line.text}</p>`
+  if (line.system) return html`<p class="fine coop-chat-system">${line.text}</p>`
   const mine = line.by === selfId
   const author = coopParticipant(line.by)
   const color = author?.color ?? coopSafeColor(line.color)
@@ -135,8 +135,8 @@ const box = (session: CoopSession) => {
     return html`<button class="icon" title=${t(label)} aria-label=${t(label)} @click=${turn}>${icon(picture)}</button>`
   }
   return html`<section class="coop-chat-box ${minimized ? 'minimized' : ''}" id="coopChatBox" aria-label="Chat da Sessão">
-    <header @click=${() => minimized && show('open')}>
-      ${icon('messages-square')}<span class="grow">Chat da Sessão</span>
+    <header class="row" @click=${() => minimized && show('open')}>
+      ${icon('messages-square', 'faint')}<span class="grow">Chat da Sessão</span>
       ${minimized ? badge(unread(session)) : nothing}
       ${minimized ? button('chevron-up', 'Abrir', 'open') : button('minus', 'Minimizar', 'minimized')}
       ${button('x', 'Fechar', 'closed')}

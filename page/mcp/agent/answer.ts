@@ -28,7 +28,7 @@ export const progress = ({ mid }: ChatMessage) => {
     tools === 1
       ? 'Agente — iteração {iter}/{most} • {tools} chamada de ferramenta • {chars} caracteres de resultado • {tokens} tokens'
       : 'Agente — iteração {iter}/{most} • {tools} chamadas de ferramenta • {chars} caracteres de resultado • {tokens} tokens'
-  return html`<p class="agent-count">${t(text, values)}</p>`
+  return html`<p class="minor agent-count">${t(text, values)}</p>`
 }
 
 /** What stands in the place of an answer that failed. */

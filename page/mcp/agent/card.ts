@@ -55,7 +55,7 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
     card.sel = { ...card.sel, [asked.param]: option }
     redraw()
   }
-  return html`<h4 class="chat-card-part">${icon('sliders-horizontal')}<span>${t(asked.rotulo)}</span></h4>
+  return html`<h4 class="row chat-card-part">${icon('sliders-horizontal')}<span>${t(asked.rotulo)}</span></h4>
     <div class="mcp-question">
       ${asked.opcoes.map(
         option => html`<button aria-pressed=${option === chosen} @click=${() => pick(option)}>${option}</button>`,
@@ -119,8 +119,8 @@ const pictureLink = (address: string) => html`<a
 const pictures = ({ resultado, cofre, imageRefs = [] }: McpToolCard) => {
   const found = mcpImagensDe(resultado)
   return [
-    found.length ? html`<div class="mcp-pictures">${found.map(cofre ? pictureLink : thumbnail)}</div>` : nothing,
-    imageRefs.length ? html`<div class="mcp-pictures">${imageRefs.map(madePicture)}</div>` : nothing,
+    found.length ? html`<div class="wraps mcp-pictures">${found.map(cofre ? pictureLink : thumbnail)}</div>` : nothing,
+    imageRefs.length ? html`<div class="wraps mcp-pictures">${imageRefs.map(madePicture)}</div>` : nothing,
   ]
 }
 
@@ -142,7 +142,7 @@ const output = (card: McpToolCard) => {
 }
 
 const note = (name: string, text: string, look = '') =>
-  html`<p class="chat-card-part mcp-note ${look}">${icon(name)}<span>${text}</span></p>`
+  html`<p class="minor row chat-card-part mcp-note ${look}">${icon(name)}<span>${text}</span></p>`
 
 const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
 
@@ -153,7 +153,7 @@ const open = (thread: Thread, card: McpToolCard) => {
   const { servidor, tool, mudou, perguntas = [] } = card
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
-      <div class="chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
+      <div class="row chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
       ${getThreadKind(thread) === 'cofre' ? note('shield-half', t(LEAVES, { servidor })) : nothing}
       ${mudou ? note('triangle-alert', t(CHANGED)) : nothing}
       <div class="mcp-output">${output(card)}</div>
@@ -176,7 +176,7 @@ const line = (card: McpToolCard) => {
         <summary title=${`${t('saída do sistema')} · ${servidor || '?'}/${name}`}>${head}${icon('chevron-right', 'turns')}</summary>
         <div class="mcp-output">${parts}</div>
       </details>`
-    : html`<div class="mcp-line">${head}</div>`
+    : html`<div class="row muted mcp-line">${head}</div>`
 }
 
 const trouble = (card: McpToolCard) => {

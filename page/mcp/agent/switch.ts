@@ -1,4 +1,3 @@
-import './switch.css'
 import { isPhone } from '../../kernel/frame'
 import { iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -48,7 +47,7 @@ export const agentSwitch = () => {
     iconButton('bot', label, mcpAgentAlternar, { look: on ? 'on' : '', pressed: on }),
     trustsSome(thread)
       ? iconButton('shield-half', t('Confiança automática ativa — clique para revogar'), mcpAgentRevogar, {
-          look: 'mcp-trust',
+          look: 'says-warn',
         })
       : nothing,
   ]

@@ -125,9 +125,9 @@ const card = (
   entry: CatalogueEntry,
   foot?: (entry: CatalogueEntry) => unknown,
 ) => html`<li data-id=${entry.nome.toLowerCase()}>
-  <div class="name">${icon(entry.icone)}<strong class="cut">${entry.nome}</strong>${access(entry)}</div>
+  <div class="row name">${icon(entry.icone)}<strong class="grow cut">${entry.nome}</strong>${access(entry)}</div>
   <p class="muted">${t(entry.desc)}</p>
-  <div class="foot"><span class="faint">${t(entry.cat)}</span>${foot?.(entry)}</div>
+  <div class="row foot"><span class="faint">${t(entry.cat)}</span>${foot?.(entry)}</div>
 </li>`
 
 interface CatalogueLook {
@@ -146,7 +146,7 @@ export const catalogueView = ({ hint, extra, foot, isFolded = false }: Catalogue
   class="mcp-catalogue"
   ?open=${!isFolded}
 >
-  <summary>${icon('sparkles')}<span>Recomendados pelo Velmora</span>${icon('chevron-down')}</summary>
+  <summary class="soft">${icon('sparkles')}<span>Recomendados pelo Velmora</span>${icon('chevron-down')}</summary>
   <p class="muted">${
     hint ??
     t(
