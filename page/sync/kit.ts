@@ -304,7 +304,11 @@ export const growing = (message: ChatMessage) =>
 export const textsOf = (thread: Thread) => thread.messages.map(({ content }) => content)
 
 export const newFolder = (window: Window, id: string) =>
-  window.changeFolders(folders => [...folders, { id, name: id, icon: 'folder', color: '', updatedTs: window.now() }])
+  window.changeFolders(folders =>
+    folders.some(folder => folder.id === id)
+      ? folders
+      : [...folders, { id, name: id, icon: 'folder', color: '', updatedTs: window.now() }],
+  )
 
 export const removeFolder = (window: Window, id: string) =>
   Promise.all([

@@ -584,10 +584,13 @@ test('whoever erases the account unaware of an erasing by a fast clock is follow
 test('two windows that change the folders in one moment lose nothing', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'projects'), await openWindow(browser, 'projects')]
-  await Promise.all([newFolder(one, 'f_1'), newFolder(other, 'f_2'), removeFolder(other, 'lazer')])
+  const changes = [newFolder(one, 'f_1'), newFolder(one, 'f_2'), newFolder(other, 'f_3'), removeFolder(other, 'lazer')]
+  await changes[0]
+  expect(one.state.folders.map(({ id }) => id)).toContain('f_2')
+  await Promise.all(changes)
   await pause(100)
   await settle([one, other])
-  expect(one.state.folders.map(({ name }) => name)).toEqual(['Pessoal', 'Trabalho', 'f_1', 'f_2'])
+  expect(one.state.folders.map(({ name }) => name).sort()).toEqual(['Pessoal', 'Trabalho', 'f_1', 'f_2', 'f_3'])
   await one.close()
   await other.close()
 })

@@ -69,8 +69,10 @@ const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a
 /** Makes a project folder, also where there is one of that name. */
 export const createFolder = (name: string, icon = FOLDER_ICONS[0]): Folder => {
   const color = COLOURS[state.folders.length % COLOURS.length]
-  const folder = { id: `f_${Date.now()}`, name, icon, color, updatedTs: now() }
-  void changeFolders(folders => [...folders.filter(({ id }) => id !== folder.id), folder])
+  let made = Date.now()
+  while (folderById(`f_${made}`)) made++
+  const folder = { id: `f_${made}`, name, icon, color, updatedTs: now() }
+  void changeFolders(folders => (folders.some(({ id }) => id === folder.id) ? folders : [...folders, folder]))
   return folder
 }
 

@@ -66,14 +66,18 @@ export const takeFolders = (text?: string) => {
 export const changeFolders = async (change: (folders: Folder[]) => Folder[]) => {
   const user = state.currentUser
   const key = storageKey('pendrel-folders')
-  state.folders = change(state.folders)
-  redraw()
-  let changed = state.folders
-  const isStored = await write([key], ([before], isUnread) => {
-    changed = change(!before && isUnread ? changed : foldersIn(key, before))
-    return [JSON.stringify(changed)]
+  const show = () => {
+    state.folders = change(state.folders)
+    redraw()
+  }
+  show()
+  const { folders } = state
+  await write([key], ([before], isUnread) => {
+    const stored = !before && isUnread ? folders : foldersIn(key, before)
+    return [JSON.stringify(change(stored))]
   })
   if (state.currentUser !== user) return
-  if (isStored) state.folders = changed
+  // News of another window, which didn't know of it, may have come in between.
+  show()
   services.sync?.sendSoon()
 }
