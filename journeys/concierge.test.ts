@@ -57,7 +57,10 @@ const come = async (device = {}) => {
 }
 
 test('whoever calls it for the first time types on at once', async () => {
-  const page = await come()
+  const page = await (await newDevice()).newPage()
+  const code = page.waitForResponse(/\/panel-[^/]*\.js$/)
+  await signIn(page, service.url, ana)
+  await code
   await page.waitForLoadState('networkidle')
   await page.route(/assets/, async route => {
     await page.waitForTimeout(500)
