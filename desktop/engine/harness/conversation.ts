@@ -1,6 +1,7 @@
 import type { ToolCall } from '../../../common/calls'
 import type { Turn } from '../../../common/completions'
 import { beginning } from '../../../common/text'
+import { merged } from '../../../common/turns'
 import type { Entry, HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
 
@@ -129,19 +130,15 @@ export const messagesFor = (session: HarnessSession, settings: HarnessSettings):
   const history = shortened(session.history, BUDGET - system.length)
   const messages: Turn[] = [{ role: 'system', content: system }]
   for (const entry of history) {
-    const before = messages.at(-1)!
     if (entry.role === 'assistant') {
       const { role, content, tool_calls, back, from } = entry
       const isOwn = from === session.modelo
       const calls = tool_calls && { tool_calls: isOwn ? tool_calls : tool_calls.map(unsigned) }
       messages.push({ role, content, ...(isOwn && back), ...calls })
-    } else if (entry.role === 'user' && before.role === 'user') {
-      // The turn between them was stopped before the model had said anything. Some take no two requests in a row.
-      before.content = `${before.content}\n\n${entry.content}`
-    } else if (entry.role === 'user') messages.push({ role: 'user', content: entry.content })
-    else messages.push({ ...entry })
+    } else messages.push(entry)
   }
   const last = history.at(-1)
   if (last?.role === 'assistant' && last.goesOn) messages.push({ role: 'user', content: GO_ON })
-  return messages
+  // A turn may have been stopped before the model had said anything, and some take no two requests in a row.
+  return merged(messages)
 }

@@ -136,7 +136,7 @@ const codeTermRodar = () => {
 
 /** Without a text to copy, it stops the command, as in every terminal. */
 const codeTermCtrlC = ({ ctrlKey, key }: KeyboardEvent) => {
-  if (ctrlKey && key.toLowerCase() === 'c' && !`${getSelection()}`) void termStop()
+  if (ctrlKey && key === 'c' && !`${getSelection()}`) void termStop()
 }
 
 const codeTermKey = (event: KeyboardEvent) => {
