@@ -3,8 +3,6 @@ import type { EngineEvent, EngineSession } from '../../common/coding'
 /** Characters that are kept of what all sessions have told, as JSON: the latest turns, with the files that were written there. */
 const MOST = 16 * 1024 * 1024
 
-const isPiece = ({ data }: EngineEvent) => 'delta' in data
-
 /** All that engines tell, numbered session by session. Whoever has missed something asks for what came from a number on. */
 export const newLog = () => {
   /** How many events each session has told. It counts on, whatever is forgotten: the page takes no number twice. */
@@ -19,7 +17,7 @@ export const newLog = () => {
       const n = counts.get(id) ?? 0
       const numbered = { ...event, n }
       // What is being said comes as a whole once it has ended.
-      if (isPiece(event)) return numbered
+      if ('delta' in event.data) return numbered
       const text = JSON.stringify(numbered)
       counts.set(id, n + 1)
       kept.push({ id, n, text })
@@ -33,7 +31,7 @@ export const newLog = () => {
       const told = kept.filter(one => one.id === id && one.n >= n).map(({ text }): EngineEvent => JSON.parse(text))
       return [
         ...told.filter(({ type, data }) => !type.endsWith('asked') || ('id' in data && open.has(data.id))),
-        ...saying.filter(isPiece).map(event => ({ ...event, n: counts.get(id) })),
+        ...saying.map(event => ({ ...event, n: counts.get(id) })),
       ]
     },
     forget() {

@@ -12,9 +12,8 @@ export interface Said {
  */
 export const newSpeech = (turn: OfTurn, id: string, tell: (event: EngineEvent) => void, begun = { id, text: '' }) => {
   let told: Said = { thoughts: '', text: '' }
-  /** Where each of its thoughts begins: it may speak in between. */
-  const starts: number[] = []
-  /** The last one may still grow. */
+  /** Where its latest thought begins: it may speak in between. */
+  let start = 0
   let isThinking = false
 
   const words = { ...turn, assistantMessageID: begun.id, textID: 't0' }
@@ -23,17 +22,14 @@ export const newSpeech = (turn: OfTurn, id: string, tell: (event: EngineEvent) =
     type: 'session.next.text.ended',
     data: { ...words, text: begun.text + told.text },
   })
-  const nameOf = (at: number) => ({ ...turn, assistantMessageID: id, reasoningID: `r${at}` })
+  const thoughtNow = () => ({ ...turn, assistantMessageID: id, reasoningID: `r${start}` })
   const thinks = (delta: string): EngineEvent => ({
     type: 'session.next.reasoning.delta',
-    data: { ...nameOf(starts.length - 1), delta },
-  })
-  const thought = (at: number): EngineEvent => ({
-    type: 'session.next.reasoning.ended',
-    data: { ...nameOf(at), text: told.thoughts.slice(starts[at], starts[at + 1]) },
+    data: { ...thoughtNow(), delta },
   })
   const endThought = () => {
-    if (isThinking) tell(thought(starts.length - 1))
+    const text = told.thoughts.slice(start)
+    if (isThinking) tell({ type: 'session.next.reasoning.ended', data: { ...thoughtNow(), text } })
     isThinking = false
   }
 
@@ -42,7 +38,7 @@ export const newSpeech = (turn: OfTurn, id: string, tell: (event: EngineEvent) =
     /** Tells what is new in all that has come. */
     take({ thoughts, text }: Said) {
       const before = told
-      // What passed for the answer may have been thoughts. Another one begins differently.
+      // What passed for the answer may have been thoughts: the answer itself begins differently.
       const goesOn = text.startsWith(before.text.slice(0, 50))
       if (!goesOn) {
         told = { thoughts, text: '' }
@@ -52,28 +48,24 @@ export const newSpeech = (turn: OfTurn, id: string, tell: (event: EngineEvent) =
       const more = thoughts.slice(before.thoughts.length)
       if (more && !isThinking) {
         isThinking = true
-        starts.push(before.thoughts.length)
+        start = before.thoughts.length
         tell({ type: 'session.next.reasoning.started', data: turn })
       }
       if (more) tell(thinks(more))
       const said = goesOn ? text.slice(before.text.length) : text
-      if (said) endThought()
-      if (said) tell(speaks(said))
+      if (!said) return
+      endThought()
+      tell(speaks(said))
     },
     endThought,
     end() {
       endThought()
       if (told.text) tell(spoke())
     },
-    /** All that it has said, as one piece, and each thought. */
+    /** All of what may still grow, each as one piece. */
     soFar(): EngineEvent[] {
-      const ended = starts.slice(0, isThinking ? -1 : undefined).map((_, at) => thought(at))
       const whole = begun.text + told.text
-      return [
-        ...ended,
-        ...(isThinking ? [thinks(told.thoughts.slice(starts.at(-1)))] : []),
-        ...(whole ? [speaks(whole)] : []),
-      ]
+      return [isThinking ? thinks(told.thoughts.slice(start)) : [], whole ? speaks(whole) : []].flat()
     },
   }
 }
