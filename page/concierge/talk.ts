@@ -86,50 +86,34 @@ export type Pasted =
   { tipo: 'texto'; name: string; text: string; truncado: boolean } | { tipo: 'imagem'; name: string; base64: string }
 
 /** One conversation with the concierge. Whatever began in it ends with it. */
-export interface Talk {
+const newTalk = () => ({
   /** What the model reads. */
-  historico: ConciergeEntry[]
+  historico: [] as ConciergeEntry[],
   /** What people read. Entries change in place. */
-  lines: Line[]
+  lines: [] as Line[],
   /** What stands in the text box, and what was pasted into it. */
-  typed: string
-  colados: Pasted[]
-  /** Texts that were pasted into the words of the next request: others may have written them. */
-  copied: string[]
-  /** Requests that wait for the end of others. */
-  filaPedidos: Request[]
-  isBusy: boolean
-  /** Ends what is being served: its first answer breaks off, and none of its actions begins any more. */
-  stop: AbortController
-  chain: Chain | null
-  /** Ways to go on are offered: after a small deed, behind one line. */
-  offers?: 'line' | 'ways'
-  /** All that the person has said, in small letters, and the web addresses that they wrote. */
-  said: string
-  addresses: Set<string>
-  /** The model has read what others wrote. */
-  hasReadOthers: boolean
-  /** It has asked for all names, also those that others gave. */
-  readsNames: boolean
-  end: AbortController
-}
-
-const newTalk = (): Talk => ({
-  historico: [],
-  lines: [],
   typed: '',
-  colados: [],
-  copied: [],
-  filaPedidos: [],
+  colados: [] as Pasted[],
+  /** Texts that were pasted into the words of the next request: others may have written them. */
+  copied: [] as string[],
+  /** Requests that wait for the end of others. */
+  filaPedidos: [] as Request[],
   isBusy: false,
+  /** Ends what is being served: its first answer breaks off, and none of its actions begins any more. */
   stop: new AbortController(),
-  chain: null,
+  chain: null as Chain | null,
+  /** Ways to go on are offered: after a small deed, behind one line. */
+  offers: undefined as 'line' | 'ways' | undefined,
+  /** All that the person has said, in small letters, and the web addresses that they wrote. */
   said: '',
-  addresses: new Set(),
+  addresses: new Set<string>(),
+  /** The model has read what others wrote. */
   hasReadOthers: false,
+  /** It has asked for all names, also those that others gave. */
   readsNames: false,
   end: new AbortController(),
 })
+export type Talk = ReturnType<typeof newTalk>
 
 declare module '../kernel/state' {
   interface State {

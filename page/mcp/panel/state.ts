@@ -8,29 +8,22 @@ export interface Adding {
   failure?: string
 }
 
+const newPanel = () => ({
+  /** Recommendations stand back for whoever has servers already. */
+  isFolded: false,
+  isAsking: false,
+  /** Of the catalogue, by their names. */
+  installing: new Set<string>(),
+  adding: null as Adding | null,
+  /** Servers whose options are open. */
+  openServers: new Set<string>(),
+  /** The one tool whose place for running it is open, by server and tool. */
+  openTool: null as string | null,
+})
+
 declare module '../../kernel/state' {
   interface State {
-    mcpPanel: {
-      /** Recommendations stand back for whoever has servers already. */
-      isFolded: boolean
-      isAsking: boolean
-      /** Of the catalogue, by their names. */
-      installing: Set<string>
-      adding: Adding | null
-      /** Servers whose options are open. */
-      openServers: Set<string>
-      /** The one tool whose place for running it is open, by server and tool. */
-      openTool: string | null
-    }
+    mcpPanel: ReturnType<typeof newPanel>
   }
 }
-accountState(() => ({
-  mcpPanel: {
-    isFolded: false,
-    isAsking: false,
-    installing: new Set(),
-    adding: null,
-    openServers: new Set(),
-    openTool: null,
-  },
-}))
+accountState(() => ({ mcpPanel: newPanel() }))
