@@ -1,6 +1,7 @@
+import { t } from '../kernel/language'
 import './bar.css'
 import { conversationHead } from '../chat/screen'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { html, nothing } from '../kernel/markup'
 import { activeThread } from '../threads/thread'
 import { clearThreadFolder } from './folder'
@@ -13,9 +14,7 @@ const folderBar = () => {
     ${icon('folder-open')}
     <span class="says">Pasta vinculada</span>
     <bdi class="grow" id="chatFolderPath">${thread.folderPath}</bdi>
-    <button class="icon" title="Remover pasta" aria-label="Remover pasta" @click=${() => clearThreadFolder(thread)}>
-      ${icon('x')}
-    </button>
+    ${iconButton('x', t('Remover pasta'), () => clearThreadFolder(thread))}
   </div>`
 }
 conversationHead.add({ name: 'folder', view: folderBar })

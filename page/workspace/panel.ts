@@ -2,7 +2,7 @@ import './panel.css'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { promptField } from '../chat/prompt'
 import { closeDrawers } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -58,9 +58,6 @@ const sendWorkspaceSelectionToPrompt = (thread: Thread) => {
   if (added) coopToast(t('{n} referência(s) adicionada(s) ao prompt.', { n: added }))
 }
 
-const action = (name: string, label: string, act: () => unknown, look = '') =>
-  html`<button class="icon ${look}" title=${label} aria-label=${label} @click=${act}>${icon(name)}</button>`
-
 const tree = (thread: Thread) => {
   const listing = listingOf(thread)
   if (!window.workspace) return html`<p class="faint">Os arquivos aparecem no programa de desktop do Velmora.</p>`
@@ -92,11 +89,11 @@ export const workspacePanel = () => {
             <div class="grow" title=${folderPath}><b class="cut">${nameOf(folderPath)}</b><small class="cut">${folderPath}</small></div>
             ${
               window.workspace
-                ? html`${action('refresh-cw', t('Trocar pasta'), () => selectChatFolder(thread))}
-                  ${action('folder-plus', t('Criar pasta'), () => createProjectFolder(thread))}`
+                ? html`${iconButton('refresh-cw', t('Trocar pasta'), () => selectChatFolder(thread))}
+                  ${iconButton('folder-plus', t('Criar pasta'), () => createProjectFolder(thread))}`
                 : nothing
             }
-            ${action('x', t('Remover pasta'), () => clearThreadFolder(thread), 'danger')}
+            ${iconButton('x', t('Remover pasta'), () => clearThreadFolder(thread), { look: 'danger' })}
           </div>
           ${tree(thread)}`
         : html`<p class="faint">Nenhuma pasta vinculada.</p>

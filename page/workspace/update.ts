@@ -3,7 +3,7 @@ import './update.css'
 import { isNewer } from '../../common/version'
 import { edition } from '../account/settings'
 import { frame } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { iconButton } from '../kernel/icon'
 import { keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -45,7 +45,7 @@ const banner = () => {
   return html`<aside id="desktopUpdateBar">
     <p><b>Nova versão do Velmora disponível</b> — ${t('Versão')} ${version}</p>
     <a class="btn go small" href=${url} target="_blank" rel="noopener">Baixar atualização</a>
-    <button class="icon" title="Fechar" aria-label="Fechar" @click=${dismiss}>${icon('x')}</button>
+    ${iconButton('x', t('Fechar'), dismiss)}
   </aside>`
 }
 

@@ -3,7 +3,7 @@ import { MOST_PARTICIPANTS } from '../../../common/rooms'
 import { copyText } from '../../chat/actions'
 import { coopFace } from '../../chat/face'
 import { openDialog, sure, tell } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -143,8 +143,6 @@ const person = (session: Session, participant: Participant) => {
   const { id, name, online, guest } = participant
   const isHost = isLeader(session, participant)
   const mayManage = coopIsHost() && !isHost && id !== session.selfId && !session.simulated
-  const action = (picture: string, label: string, act: () => unknown) =>
-    html`<button class="icon" title=${label} aria-label=${label} @click=${act}>${icon(picture)}</button>`
   return html`<li>
     ${coopFace(participant)}
     <span class="grow coop-who">
@@ -159,10 +157,10 @@ const person = (session: Session, participant: Participant) => {
     }
     ${
       mayManage && !guest
-        ? action('crown', t('Passar a liderança para {nome}', { nome: name }), () => handOver(session, participant))
+        ? iconButton('crown', t('Passar a liderança para {nome}', { nome: name }), () => handOver(session, participant))
         : nothing
     }
-    ${mayManage ? action('user-minus', t('Remover {nome} da sala', { nome: name }), () => remove(session, participant)) : nothing}
+    ${mayManage ? iconButton('user-minus', t('Remover {nome} da sala', { nome: name }), () => remove(session, participant)) : nothing}
     <small class="faint">${online ? t('Online') : t('Offline')}</small>
   </li>`
 }

@@ -3,7 +3,7 @@ import { coopFace } from '../../chat/face'
 import { threadActions, threadHeader } from '../../chat/header'
 import { conversationHead } from '../../chat/screen'
 import { frame, isMobileLayout } from '../../kernel/frame'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -21,7 +21,7 @@ const face = (participant: Participant) =>
 
 const presenceBar = () => html`<div class="row coop-presence" id="coopPresenceBar">
   <span class="wide">Na sessão:</span>${state.coopSession?.participants.map(face)}
-  <button class="icon" title="Gerenciar sessão" aria-label="Gerenciar sessão" @click=${openShareModal}>${icon('users')}</button>
+  ${iconButton('users', t('Gerenciar sessão'), openShareModal)}
 </div>`
 
 const labelFor = (room?: string) => {
@@ -63,9 +63,7 @@ frame.corner.add({
   order: 10,
   view: () =>
     state.currentUser && state.view === 'grid' && !isMobileLayout()
-      ? html`<button class="icon" title="Entrar em sala CO-OP" aria-label="Entrar em sala CO-OP" @click=${openJoinCoopModal}>
-          ${icon('user-plus')}
-        </button>`
+      ? iconButton('user-plus', t('Entrar em sala CO-OP'), openJoinCoopModal)
       : nothing,
 })
 
@@ -117,7 +115,7 @@ const reenterBanner = () => {
         : html`Esta thread tem uma sessão (sala <b>${code}</b>). Reabra para colaborar de novo com o mesmo código.`
     }</p>
     <button class="btn small" @click=${coopReopenSession}>${thread.coopGuest ? t('Reentrar na sala') : t('Reabrir coop')}</button>
-    <button class="icon" title="Ocultar aviso" aria-label="Ocultar aviso" @click=${() => dismissReenter(thread)}>${icon('x')}</button>
+    ${iconButton('x', t('Ocultar aviso'), () => dismissReenter(thread))}
   </div>`
 }
 conversationHead.add({ name: 'reenter', view: reenterBanner })

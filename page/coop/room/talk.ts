@@ -7,7 +7,7 @@ import { conversationSide } from '../../chat/screen'
 import { announce } from '../../kernel/announce'
 import { writeOn } from '../../kernel/focus'
 import { frame } from '../../kernel/frame'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { fmtNumber, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -104,9 +104,7 @@ const lineView = (line: ChatLine, selfId: string) => {
     ${mine ? nothing : coopFace({ name, color, avatar: author?.avatar })}
     <div dir="auto">
       ${mine ? nothing : html`<span class="coop-name">${name}</span>`}${withLinks(line.text)}
-      <button class="icon" title="Usar como prompt para a IA" aria-label="Usar como prompt para a IA" @click=${() => toPrompt(line)}>
-        ${icon('upload')}
-      </button>
+      ${iconButton('upload', t('Usar como prompt para a IA'), () => toPrompt(line))}
     </div>
     <small>${fmtMsgTime(line.ts)}</small>
   </div>`
@@ -126,14 +124,12 @@ const unread = ({ chatLog, selfId }: CoopSession) =>
 const box = (session: CoopSession) => {
   const { chatLog, selfId } = session
   const minimized = state.coopTalk.shown === 'minimized'
-  const button = (picture: string, label: string, to: Shown) => {
-    const turn = (event: Event) => {
+  const button = (picture: string, label: string, to: Shown) =>
+    iconButton(picture, t(label), event => {
       // The bar around it opens the box.
       event.stopPropagation()
       show(to)
-    }
-    return html`<button class="icon" title=${t(label)} aria-label=${t(label)} @click=${turn}>${icon(picture)}</button>`
-  }
+    })
   return html`<section class="coop-chat-box ${minimized ? 'minimized' : ''}" id="coopChatBox" aria-label="Chat da Sessão">
     <header class="row" @click=${() => minimized && show('open')}>
       ${icon('messages-square', 'faint')}<span class="grow">Chat da Sessão</span>
