@@ -7,15 +7,10 @@ import { iconButton } from '../kernel/icon'
 import { keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { deviceState, state } from '../kernel/state'
+import { deviceState } from '../kernel/state'
 
-declare module '../kernel/state' {
-  interface State {
-    /** A newer version of the program that the person hasn't put aside. */
-    desktopUpdate: { version: string; url: string } | null
-  }
-}
-deviceState({ desktopUpdate: null })
+/** A newer version of the program that the person hasn't put aside. */
+const own = deviceState({ desktopUpdate: null as { version: string; url: string } | null })
 
 /** The version whose notice was closed. */
 const DISMISSED = 'vx-update-dismissed'
@@ -25,23 +20,23 @@ const [FIRST, EVERY] = [2500, 6 * 60 * 60 * 1000]
 const desktopUpdateChecar = async () => {
   const update = await window.velmoraDesktop?.checkUpdate?.().catch(() => null)
   // What shows stays as it is until the person has done something with it.
-  if (!update?.tem || state.desktopUpdate) return
+  if (!update?.tem || own.desktopUpdate) return
   const dismissed = kept(DISMISSED)
   if (dismissed && !isNewer(update.versao, dismissed)) return
-  state.desktopUpdate = { version: update.versao, url: update.url || edition.web }
+  own.desktopUpdate = { version: update.versao, url: update.url || edition.web }
   announce(`${t('Nova versão do Velmora disponível')} — ${update.versao}`)
   redraw()
 }
 
 const dismiss = () => {
-  keep(DISMISSED, state.desktopUpdate!.version)
-  state.desktopUpdate = null
+  keep(DISMISSED, own.desktopUpdate!.version)
+  own.desktopUpdate = null
   redraw()
 }
 
 const banner = () => {
-  if (!state.desktopUpdate) return nothing
-  const { version, url } = state.desktopUpdate
+  if (!own.desktopUpdate) return nothing
+  const { version, url } = own.desktopUpdate
   return html`<aside id="desktopUpdateBar">
     <p><b>Nova versão do Velmora disponível</b> — ${t('Versão')} ${version}</p>
     <a class="btn go small" href=${url} target="_blank" rel="noopener">Baixar atualização</a>

@@ -5,16 +5,11 @@ import { accountState, state } from '../../kernel/state'
 import { bannerOff } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The guest has put the reminder of their temporary access away. */
-    isGuestBannerOff: boolean
-  }
-}
-accountState(() => ({ isGuestBannerOff: !!bannerOff.get() }))
+/** The guest has put the reminder of their temporary access away. */
+const own = accountState(() => ({ isGuestBannerOff: !!bannerOff.get() }))
 
 export const showBanner = (shown = true) => {
-  state.isGuestBannerOff = !shown
+  own.isGuestBannerOff = !shown
   bannerOff.set(shown ? '' : '1')
   redraw()
 }
@@ -22,7 +17,7 @@ export const showBanner = (shown = true) => {
 /** Tells a guest how long they may stay, and how to stay for good. */
 export const banner = () => {
   const user = state.currentUser
-  if (!user?.guest || state.isGuestBannerOff || state.gate.shown) return nothing
+  if (!user?.guest || own.isGuestBannerOff || state.gate.shown) return nothing
   return html`<aside class="guest-banner" id="coopGuestBanner">
     <strong>${icon('user-round-cog')} <span>Você está com acesso temporário de convidado</span></strong>
     <p class="muted">

@@ -9,13 +9,8 @@ import { accountState, state } from '../../kernel/state'
 import { isOwn } from '../room/marks'
 import { coopInviteLink } from '../room/session'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The team chats whose channel the service knows; null until it has said so. */
-    chatShare: Record<TeamChat, boolean> | null
-  }
-}
-accountState(() => ({ chatShare: null }))
+/** The team chats whose channel the service knows; null until it has said so. */
+const own = accountState(() => ({ chatShare: null as Record<TeamChat, boolean> | null }))
 
 interface App {
   id: TeamChat
@@ -55,7 +50,7 @@ export const chatShareAtualizarBadges = async () => {
     () => null,
   )
   if (state.currentUser !== currentUser) return
-  state.chatShare = apps
+  own.chatShare = apps
   redraw()
 }
 
@@ -78,7 +73,7 @@ const chatShareSalvar = async (event: SubmitEvent, { id }: App) => {
 
 const connection = (app: App) => {
   const { id, name, icone, ajuda } = app
-  const isKnown = !!state.chatShare?.[id]
+  const isKnown = !!own.chatShare?.[id]
   return html`<form class="chat-share" @submit=${(event: SubmitEvent) => chatShareSalvar(event, app)}>
     <h4>
       ${icon(icone)}<span>${name}</span>

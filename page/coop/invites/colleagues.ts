@@ -15,11 +15,10 @@ declare module '../../kernel/state' {
   interface State {
     /** The people of the same organisation; null until somebody wanted to see them. */
     colleagues: { list?: Colleague[]; failure?: string; wanted?: string } | null
-    /** Whom this person has invited, as room code and account. */
-    coopInvited: Set<string>
   }
 }
-accountState(() => ({ colleagues: null, coopInvited: new Set() }))
+/** Whom this person has invited, as room code and account. */
+const own = accountState(() => ({ colleagues: null, coopInvited: new Set<string>() }))
 
 export const loadColleagues = async () => {
   const mine: NonNullable<typeof state.colleagues> = {}
@@ -37,7 +36,7 @@ const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
   if (state.coopSession && peopleThere(state.coopSession).length >= MOST_PARTICIPANTS) {
     return coopToast(t('A sala está cheia (6 participantes).'))
   }
-  const { coopInvited } = state
+  const { coopInvited } = own
   const invited = `${roomId} ${uid}`
   coopInvited.add(invited)
   redraw()
@@ -53,7 +52,7 @@ const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
 
 const person = (roomId: string, colleague: Colleague) => {
   const { uid, nome, email } = colleague
-  const isInvited = state.coopInvited.has(`${roomId} ${uid}`)
+  const isInvited = own.coopInvited.has(`${roomId} ${uid}`)
   const label = isInvited ? t('Convite enviado') : t('Convidar para a sessão')
   return html`<li>
     ${coopFace({ name: nome, color: '#7c6ff7' })}

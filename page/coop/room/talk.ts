@@ -25,18 +25,13 @@ import {
 } from './session'
 import { coopPublishTyping } from './typing'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The box in which people talk beside the conversation, and how many of its lines were seen. */
-    coopTalk: { shown: 'closed' | 'open' | 'minimized'; seen: number }
-  }
-}
-accountState(() => ({ coopTalk: { shown: 'closed', seen: 0 } }))
+type Shown = 'closed' | 'open' | 'minimized'
 
-type Shown = typeof state.coopTalk.shown
+/** The box in which people talk beside the conversation, and how many of its lines were seen. */
+const own = accountState(() => ({ coopTalk: { shown: 'closed' as Shown, seen: 0 } }))
 
 const turnTo = (shown: Shown) => {
-  const { coopTalk: talk, coopSession } = state
+  const { coopTalk: talk, coopSession } = own
   if (talk.shown === 'open') talk.seen = coopSession?.chatLog.length ?? 0
   talk.shown = shown
 }
@@ -119,11 +114,11 @@ const toEnd = (lines: number) => (log?: Element) => {
 }
 
 const unread = ({ chatLog, selfId }: CoopSession) =>
-  chatLog.slice(state.coopTalk.seen).filter(({ by, system }) => by !== selfId && !system).length
+  chatLog.slice(own.coopTalk.seen).filter(({ by, system }) => by !== selfId && !system).length
 
 const box = (session: CoopSession) => {
   const { chatLog, selfId } = session
-  const minimized = state.coopTalk.shown === 'minimized'
+  const minimized = own.coopTalk.shown === 'minimized'
   const button = (picture: string, label: string, to: Shown) =>
     iconButton(picture, t(label), event => {
       // The bar around it opens the box.
@@ -169,7 +164,7 @@ conversationSide.add({
   view() {
     const { coopSession: session } = state
     if (!isOnThread(session) || !coopIsActive()) return nothing
-    if (state.coopTalk.shown !== 'closed') return nothing
+    if (own.coopTalk.shown !== 'closed') return nothing
     shownLines = 0
     const news = unread(session)
     return html`<button
@@ -187,7 +182,7 @@ frame.float.add({
   name: 'coop-chat',
   order: 5,
   view() {
-    const { coopSession: session, coopTalk, view } = state
+    const { coopSession: session, coopTalk, view } = own
     return view === 'chat' && coopTalk.shown !== 'closed' && isOnThread(session) && coopIsActive()
       ? box(session)
       : nothing
@@ -213,7 +208,7 @@ sessionParts.add({
         .filter(({ text }) => typeof text === 'string')
         .sort((one, other) => (one.ts ?? 0) - (other.ts ?? 0))
       // What was said before this person came isn't news.
-      if (isFirst) state.coopTalk.seen = session.chatLog.length
+      if (isFirst) own.coopTalk.seen = session.chatLog.length
       else tellNew(session, known)
       isFirst = false
       redraw()
