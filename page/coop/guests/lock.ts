@@ -83,19 +83,11 @@ const begin = (session: CoopSession, room: Room) => {
       takeBack()
       coopToast(t('O anfitrião voltou — você pode promptar de novo.'))
     }
-    if (!now) {
-      coopToast(
-        session.isRemoved
-          ? t('O anfitrião tirou você desta sala.')
-          : session.isOver
-            ? t(
-                'O anfitrião encerrou a sessão CO-OP. Você pode continuar lendo, mas para promptar crie sua conta gratuita.',
-              )
-            : t('O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'),
-      )
-      // A host who only reloads the page is back in a moment, and the guest goes on reading.
-      if (session.isOver) coopGuestConviteConta()
-      else showBanner()
+    if (!now && session.isOver) coopGuestConviteConta()
+    // A host who only reloads the page is back in a moment, and the guest goes on reading.
+    else if (!now) {
+      coopToast(t('O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'))
+      showBanner()
     }
     before = now
   }

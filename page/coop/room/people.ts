@@ -38,14 +38,16 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
 const roomIsOver = (session: Session, room: Room, isRemoved = false) => {
   if (session.isOver) return
   session.isOver = true
-  session.isRemoved = isRemoved
-  if (state.currentUser?.guest) {
+  const isGuest = state.currentUser?.guest
+  if (isGuest) {
     session.participants = session.participants.map(one => ({ ...one, online: false }))
     void leaveRoom(room, 'gone')
-    return redraw()
-  }
-  coopEndSession()
-  coopToast(isRemoved ? t('O anfitrião tirou você desta sala.') : t('O anfitrião encerrou a sessão CO-OP.'))
+    redraw()
+  } else coopEndSession()
+  const ended = isGuest
+    ? 'O anfitrião encerrou a sessão CO-OP. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'
+    : 'O anfitrião encerrou a sessão CO-OP.'
+  coopToast(t(isRemoved ? 'O anfitrião tirou você desta sala.' : ended))
 }
 
 const followPeople = (session: Session, room: Room, people: Entries | null) => {

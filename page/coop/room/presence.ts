@@ -2,7 +2,7 @@ import './presence.css'
 import { coopFace } from '../../chat/face'
 import { threadActions, threadHeader } from '../../chat/header'
 import { conversationHead } from '../../chat/screen'
-import { frame, isMobileLayout } from '../../kernel/frame'
+import { frame, isMobileLayout, isPhone } from '../../kernel/frame'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
@@ -48,14 +48,13 @@ threadHeader.add({
   view: () => (coopIsActive() ? presenceBar() : coopButton(activeThread()?.coopRoom)),
 })
 
-const phone = matchMedia('(max-width: 560px)')
 threadActions.add({
   name: 'coop',
   order: 20,
   icon: 'users',
   label: 'Co-Op: colaborar nesta thread',
   act: openShareModal,
-  when: () => phone.matches,
+  when: isPhone,
 })
 
 frame.corner.add({

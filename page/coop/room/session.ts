@@ -71,8 +71,6 @@ export interface Session {
   isPeopled?: true
   /** The host has removed the room. A temporary guest still reads here, everybody else has left it. */
   isOver?: boolean
-  /** Because the host has taken this person out of the room. */
-  isRemoved?: boolean
 }
 
 export interface CoopSession extends Session {
