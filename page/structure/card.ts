@@ -41,7 +41,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
     }))
   return html`<div class="estrutura-ramo">
     ${
-      isLocked(message)
+      sharingOf(message)?.isMine === false
         ? nothing
         : html`<button
             class="btn quiet small"
@@ -89,17 +89,14 @@ const items = (
 const badge = (name: string, text: string, title?: string) =>
   html`<span class="chip" title=${title ?? nothing}>${icon(name)}<span class="cut">${text}</span></span>`
 
-const ownerBadge = (message: ChatMessage) => {
-  const sharing = services.coop?.planSharing(message)
-  if (!sharing) return nothing
-  return badge(
-    'users',
-    sharing.isMine ? t('você é o dono') : `${t('dono: ')}${sharing.ownerName || t('outro participante')}`,
-  )
-}
+/** Whose a room's plan is, and who may run it. */
+const sharingOf = (message: ChatMessage) => services.coop?.planSharing(message)
+type Sharing = ReturnType<typeof sharingOf>
 
-const subtitle = (message: ChatMessage) => {
-  const sharing = services.coop?.planSharing(message)
+const ownerBadge = ({ isMine, ownerName }: NonNullable<Sharing>) =>
+  badge('users', isMine ? t('você é o dono') : `${t('dono: ')}${ownerName || t('outro participante')}`)
+
+const subtitle = (sharing: Sharing) => {
   if (!sharing) return t('revise, edite e execute')
   return sharing.isLive ? t('todos editam, só o dono executa') : t('estrutura compartilhada da sala')
 }
@@ -118,21 +115,17 @@ const again = (thread: Thread, message: ChatMessage) => {
   if (!services.guests?.coopGuestBloqueiaPrompt()) void refazerEstrutura(message, thread)
 }
 
-/** Only its owner runs a plan that belongs to a room. */
-const isLocked = (message: ChatMessage) => services.coop?.planSharing(message)?.isMine === false
+const lockNote = ({
+  isLive,
+  ownerName,
+}: NonNullable<Sharing>) => html`<footer class="minor estrutura-lock">${icon('lock')}<span>
+  ${isLive ? t('Seus ajustes já valem para todos.') : ''}
+  ${t('Só {nome} pode dar o OK e executar a análise.', { nome: ownerName || t('quem criou o card') })}
+  ${isLive ? '' : t('Se essa pessoa sair da sala, o anfitrião assume.')}
+</span></footer>`
 
-const lockNote = (message: ChatMessage) => {
-  const sharing = services.coop?.planSharing(message)
-  const name = sharing?.ownerName || t('quem criou o card')
-  return html`<footer class="minor estrutura-lock">${icon('lock')}<span>
-    ${sharing?.isLive ? t('Seus ajustes já valem para todos.') : ''}
-    ${t('Só {nome} pode dar o OK e executar a análise.', { nome: name })}
-    ${sharing?.isLive ? '' : t('Se essa pessoa sair da sala, o anfitrião assume.')}
-  </span></footer>`
-}
-
-const actions = (thread: Thread, message: ChatMessage) => {
-  if (isLocked(message)) return lockNote(message)
+const actions = (thread: Thread, message: ChatMessage, sharing: Sharing) => {
+  if (sharing?.isMine === false) return lockNote(sharing)
   const waits = !!state.answering
   return html`<footer>
     <button class="btn small go" ?disabled=${waits} @click=${() => executarEstrutura(thread, message)}>
@@ -153,6 +146,7 @@ const actions = (thread: Thread, message: ChatMessage) => {
 export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: Thread) => {
   const plan = planOf(message)
   if (!plan.ramos.length) return makingLine()
+  const sharing = sharingOf(message)
   return html`<section
     class="chat-card estrutura-card"
     @change=${() => {
@@ -161,8 +155,8 @@ export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: T
     }}
   >
     <header>
-      ${icon('layers')}<span><strong>Modo Estrutura</strong> — ${subtitle(message)}</span>
-      ${ownerBadge(message)} ${badges(plan)}
+      ${icon('layers')}<span><strong>Modo Estrutura</strong> — ${subtitle(sharing)}</span>
+      ${sharing ? ownerBadge(sharing) : nothing} ${badges(plan)}
     </header>
     <div class="chat-card-body" ?inert=${!!message.isStreaming}>
       <h4 class="row chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
@@ -184,7 +178,7 @@ export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: T
           : nothing
       }
     </div>
-    ${message.isStreaming ? html`<footer>${makingLine()}</footer>` : actions(thread, message)}
+    ${message.isStreaming ? html`<footer>${makingLine()}</footer>` : actions(thread, message, sharing)}
   </section>`
 }
 
