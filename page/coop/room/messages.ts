@@ -38,13 +38,9 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
       const card = coopEstruturaToDb(planOf(message), session)
       setPlan(message, { ...planOf(message), owner: card.owner, ownerName: card.ownerName })
       message.estruturaKey ??= live.push(at('estruturas')).key!
-      records[`estruturas/${message.estruturaKey}`] = card
       const { estruturaKey } = message
-      Object.assign(records[`messages/${key}`], {
-        estruturaKey,
-        estruturaOwner: card.owner,
-        estruturaSnapshot: card,
-      })
+      records[`estruturas/${estruturaKey}`] = card
+      Object.assign(record, { estruturaKey, estruturaOwner: card.owner, estruturaSnapshot: card })
     }
     await write(records).catch(error => console.warn('[coop] publish msg falhou:', error.message))
   }
