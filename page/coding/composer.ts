@@ -59,7 +59,13 @@ const codeEnviar = async (project: CodeProjectState) => {
   redraw()
 }
 
-const codeFilaEditar = (project: CodeProjectState) => fillCode(project, project.fila.pop()!.shown)
+const codeFilaRemover = (project: CodeProjectState) => {
+  const last = project.fila.pop()
+  redraw()
+  return last
+}
+
+const codeFilaEditar = (project: CodeProjectState) => fillCode(project, codeFilaRemover(project)!.shown)
 
 /** The latest text that waits, on the upper edge of the box. */
 const queue = (project: CodeProjectState) => {
@@ -68,7 +74,7 @@ const queue = (project: CodeProjectState) => {
   return html`<div class="minor row queue" id="codeFilaPreview">
     ${icon('corner-down-right')}<b>${t('{n} na fila', { n: length })}</b><span class="grow cut">${project.fila.at(-1)!.shown}</span>
     ${iconButton('pencil', t('Editar mensagem na fila'), () => codeFilaEditar(project))}
-    ${iconButton('x', t('Remover da fila'), () => project.fila.pop())}
+    ${iconButton('x', t('Remover da fila'), () => codeFilaRemover(project))}
   </div>`
 }
 
@@ -87,6 +93,7 @@ const codeAlternarSteerInteligente = (project: CodeProjectState) => {
     ? 'Steer inteligente ativado — o agente vai avaliar a prioridade da mensagem.'
     : 'Steer direto ativado — a mensagem será enviada imediatamente.'
   project.mensagens.push({ tipo: 'aviso', texto })
+  redraw()
 }
 
 /** What interrupts the agent, while something waits for it. */

@@ -1,6 +1,7 @@
 import { onAccount } from '../account/lifetime'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { holdingsOf } from './holdings'
 import { projectEnds } from './moments'
@@ -61,7 +62,7 @@ export const codeEncerrar = async () => {
   // A colleague's is theirs to end.
   if (project.suggest) {
     state.codeAssistido = null
-    return
+    return redraw()
   }
   const question = t('O agente ainda está trabalhando neste projeto. Encerrar mesmo assim?')
   if (isBusy(project) && !(await sure(question, t('Encerrar'), true))) return

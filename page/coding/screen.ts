@@ -3,7 +3,7 @@ import { toggleTheme } from '../kernel/appearance'
 import { choiceBar } from '../kernel/choices'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
 import { pieces } from '../kernel/table'
@@ -99,6 +99,7 @@ const bar = (project: CodeProjectState) => {
   const views = there.map((one): [string, unknown] => [one.name, html`${icon(one.icon)}<span>${t(one.label)}</span>`])
   const show = (name: string) => {
     state.codeView = name
+    redraw()
   }
   return html`<div class="row bar">
     ${views.length > 1 ? choiceBar(views, shown.name, show) : nothing}

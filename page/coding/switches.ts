@@ -1,5 +1,6 @@
 import type { AccessMode, EngineId } from '../../common/coding'
 import { t } from '../kernel/language'
+import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { askEngine, saidBy, tellEngine } from './engine'
 import { turnEnds } from './moments'
@@ -52,6 +53,7 @@ export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   chooseModel(id, isLocal)
   if (project) chooseChannel(project.pasta, isLocal)
   state.codeUsandoLocal = isLocal
+  redraw()
   if (changesChannel) return restart(() => t('Trocando de canal...'))
   if (project?.sessionId) return changeModel(project, id)
   // Perhaps it didn't begin because of the model before.

@@ -140,6 +140,7 @@ export const stopTurn = (project: CodeProjectState) => {
   project.phase = 'stopping'
   if (began) void interrupt(project)
   else preparations.get(project)?.abort()
+  redraw()
 }
 
 /** Sends a text, once the agent is free and all that waited before it is done. */

@@ -51,6 +51,7 @@ export const closeTab = async (project: CodeProjectState, tab: CodeViewerTab) =>
 
 export const hideViewer = (project: CodeProjectState) => {
   project.abaAtiva = null
+  redraw()
 }
 
 /** As it was when the screen was last there. */

@@ -1,5 +1,5 @@
 import { icon } from '../../kernel/icon'
-import { html, nothing } from '../../kernel/markup'
+import { html, nothing, redraw } from '../../kernel/markup'
 import { newMenu } from '../../kernel/menu'
 
 interface Choice {
@@ -19,7 +19,7 @@ export const newChooser = (id: string, picture: string, choices: () => Choice[])
   const choose = ({ acao, itens }: Choice) => {
     if (itens) {
       shown = itens
-      return
+      return redraw()
     }
     menu.toggle(false)
     void acao?.()

@@ -3,7 +3,7 @@ import { choiceBar } from '../../kernel/choices'
 import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html } from '../../kernel/markup'
+import { html, redraw } from '../../kernel/markup'
 import { accountState } from '../../kernel/state'
 import { codeAbrirPlugins } from '../plugins'
 import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './settings'
@@ -96,6 +96,7 @@ export const hsAbrirPlugins = () => {
   }
   const hsPluginsTrocarAba = (aba: keyof typeof TABS) => {
     own.hsPluginsAba = aba
+    redraw()
   }
   const tabs = (['config', 'list'] as const).map((aba): [keyof typeof TABS, string] => [aba, t(TABS[aba])])
   const close = openDialog({

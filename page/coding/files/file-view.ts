@@ -3,7 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import type { ProjectFile } from '../../../common/coding'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing } from '../../kernel/markup'
+import { html, nothing, redraw } from '../../kernel/markup'
 import type { CodeProjectState } from '../project'
 import { closeTab } from '../viewer'
 import { WAY_OUT } from './editor'
@@ -22,7 +22,7 @@ const codeRecarregarArquivo = async (project: CodeProjectState, tab: FileTab) =>
   if (tab.previa && tab.alterado) {
     // What was typed stays behind it.
     tab.previa.loads++
-    return
+    return redraw()
   }
   if (await mayDrop(tab)) await codeAbaCarregar(project, tab)
 }

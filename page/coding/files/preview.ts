@@ -50,6 +50,7 @@ const newPreview = (tab: FileTab): Preview => {
 export const codeAlternarPrevia = (project: CodeProjectState, tab: FileTab) => {
   tab.previa = tab.previa ? null : newPreview(tab)
   if (tab.previa?.kind === 'web') void serve(project, tab.previa)
+  redraw()
 }
 
 const encoded = (path: string) => path.split('/').map(encodeURIComponent).join('/')

@@ -72,6 +72,7 @@ export const codeAlternarPasta = async (project: CodeProjectState, path: string)
   const node = project.arvoreNos?.get(path)
   if (!node) return
   node.aberto = !node.aberto
+  redraw()
   if (node.filhos) return
   await codeArvoreCarregarFilhos(project, path)
   redraw()

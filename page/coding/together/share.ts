@@ -238,6 +238,7 @@ export const dropSuggestion = ({ id }: Suggestion, sentText?: string) => {
   const room = ownRoom()
   const taken = sentText === undefined ? {} : { sentText: sentText.slice(0, LONGEST) }
   room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', ...taken }).catch(warn)
+  redraw()
 }
 
 /** Puts a suggestion where the host writes. Only they send it to the agent. */

@@ -146,6 +146,7 @@ const codeSairDoViewer = () => {
 const choose = (project: Watched) => {
   Object.assign(watching!, { shown: project, isChosen: true })
   state.codeAssistido = project
+  redraw()
 }
 
 const mark = (project: Watched) => {

@@ -6,7 +6,7 @@ import { choiceBar } from '../../kernel/choices'
 import { bound } from '../../kernel/fields'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing } from '../../kernel/markup'
+import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState } from '../../kernel/state'
 import { hsPresetObj } from '../agent/presets'
 import { hsEffortSalvo, isOurs } from '../agent/settings'
@@ -45,6 +45,7 @@ const VIEWS: Record<View, { label: string; view(entries: TrajectoryEntry[], filt
 
 const hsTrocarVisao = (view: View) => {
   own.hsTrajVisao = view
+  redraw()
 }
 
 /** Its project has one to tell of. */
