@@ -63,6 +63,9 @@ export const graph = async <S extends v.GenericSchema>(
 
 /** A task's list where the tool wants to know the board too. */
 export const within = (board: string, list: string) => `${board}/${list}`
+/** The lists of a board, by such ids. */
+export const listsWithin = (board: string, lists: { id: string; name: string }[]) =>
+  lists.map(({ id, name }) => ({ id: within(board, id), name }))
 export const parted = (id: string): [board: string, list: string] => {
   const at = id.indexOf('/')
   return at < 0 ? [id, ''] : [id.slice(0, at), id.slice(at + 1)]

@@ -1,5 +1,17 @@
 import * as v from 'valibot'
-import { type Ask, allPages, forEach, Id, listOf, MOST_BOARDS, parted, Text, type Tool, within } from '../tool'
+import {
+  type Ask,
+  allPages,
+  forEach,
+  Id,
+  listOf,
+  listsWithin,
+  MOST_BOARDS,
+  parted,
+  Text,
+  type Tool,
+  within,
+} from '../tool'
 
 const Entry = v.pipe(
   v.object({ gid: Id, name: Text, email: Text, modified_at: Text }),
@@ -37,11 +49,7 @@ export const asana: Tool = {
     const latest = projects.flat().sort((a, b) => (a.modified_at < b.modified_at ? 1 : -1))
     return forEach(latest.slice(0, MOST_BOARDS), async ({ id, name, workspace }) => {
       const sections = await all(ask, `/projects/${id}/sections`, { opt_fields: 'name' })
-      return {
-        id: within(workspace, id),
-        name,
-        lists: sections.map(section => ({ id: within(id, section.id), name: section.name })),
-      }
+      return { id: within(workspace, id), name, lists: listsWithin(id, sections) }
     })
   },
   // A project's own list may name whole teams.

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { Refusal } from '../../api/refusal'
 import { blocksOf, type Span } from '../markdown'
-import { type Credentials, forEach, Id, listOf, MOST_BOARDS, parted, Text, type Tool, within } from '../tool'
+import { type Credentials, forEach, Id, listOf, listsWithin, MOST_BOARDS, parted, Text, type Tool } from '../tool'
 
 const User = v.pipe(
   v.object({ accountId: Id, displayName: Text, emailAddress: Text }),
@@ -68,7 +68,7 @@ export const jira: Tool = {
       const types = v.object({ issueTypes: listOf(v.object({ id: Id, name: Text, subtask: v.nullish(v.boolean()) })) })
       const { issueTypes } = await ask(`/issue/createmeta/${id}/issuetypes`, types)
       const lists = issueTypes.filter(({ subtask }) => !subtask)
-      return { id: key, name, lists: lists.map(list => ({ id: within(id, list.id), name: list.name })) }
+      return { id: key, name, lists: listsWithin(id, lists) }
     })
   },
   members: (ask, boardId) =>

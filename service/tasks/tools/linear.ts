@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { allPages, graph, Id, listOf, Named, parted, Text, type Tool, within } from '../tool'
+import { allPages, graph, Id, listOf, listsWithin, Named, parted, Text, type Tool } from '../tool'
 
 const User = v.pipe(
   v.object({ id: Id, name: Text, displayName: Text }),
@@ -32,11 +32,7 @@ export const linear: Tool = {
       const { nodes, pageInfo } = (await graph(ask, text, found, { after })).teams
       return { entries: nodes, next: pageInfo.hasNextPage ? pageInfo.endCursor : null }
     })
-    return teams.map(({ id, name, states }) => ({
-      id,
-      name,
-      lists: states.nodes.map(state => ({ id: within(id, state.id), name: state.name })),
-    }))
+    return teams.map(({ id, name, states }) => ({ id, name, lists: listsWithin(id, states.nodes) }))
   },
   async members(ask, id) {
     const text = 'query ($id: String!) { team(id: $id) { members(first: 250) { nodes { id name displayName } } } }'

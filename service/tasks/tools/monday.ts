@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { Refusal } from '../../api/refusal'
 import { htmlOf } from '../markdown'
-import { allPages, graph, Id, listOf, parted, Text, type Tool, within } from '../tool'
+import { allPages, graph, Id, listOf, listsWithin, parted, Text, type Tool } from '../tool'
 
 const User = v.pipe(
   v.object({ id: Id, name: Text, email: Text }),
@@ -50,11 +50,7 @@ export const monday: Tool = {
     })
     return boards
       .filter(({ type }) => type === 'board')
-      .map(({ id, name, groups }) => ({
-        id,
-        name,
-        lists: groups.map(group => ({ id: within(id, group.id), name: group.name })),
-      }))
+      .map(({ id, name, groups }) => ({ id, name, lists: listsWithin(id, groups) }))
   },
   async members(ask, boardId) {
     const text = 'query ($ids: [ID!]) { boards(ids: $ids) { owners { id name email } subscribers { id name email } } }'

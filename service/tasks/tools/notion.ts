@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { allPages, Id, listOf, Named, parted, Text, type Tool, within } from '../tool'
+import { allPages, Id, listOf, listsWithin, Named, parted, Text, type Tool } from '../tool'
 
 const Options = v.nullish(v.object({ options: listOf(Named) }))
 const Property = v.object({ type: v.string(), status: Options, select: Options })
@@ -50,8 +50,7 @@ export const notion: Tool = {
     })
     return sources.map(source => {
       const name = source.title.map(({ plain_text }) => plain_text).join('') || '—'
-      const options = stateOf(source)?.options ?? []
-      const lists = options.map(option => ({ id: within(source.id, option.id), name: option.name }))
+      const lists = listsWithin(source.id, stateOf(source)?.options ?? [])
       return { id: source.id, name, lists: lists.length ? lists : [{ id: source.id, name }] }
     })
   },

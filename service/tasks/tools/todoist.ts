@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { type Ask, allPages, Id, listOf, parted, Text, type Tool, within } from '../tool'
+import { type Ask, allPages, Id, listOf, listsWithin, parted, Text, type Tool } from '../tool'
 
 const Entry = v.object({ id: Id, name: Text, project_id: v.nullish(Id) })
 
@@ -22,16 +22,10 @@ export const todoist: Tool = {
   },
   async boards(ask) {
     const [projects, sections] = await Promise.all([all(ask, '/projects'), all(ask, '/sections')])
-    return projects.map(({ id, name }) => ({
-      id,
-      name,
-      lists: [
-        { id, name },
-        ...sections
-          .filter(section => section.project_id === id)
-          .map(section => ({ id: within(id, section.id), name: section.name })),
-      ],
-    }))
+    return projects.map(({ id, name }) => {
+      const own = sections.filter(({ project_id }) => project_id === id)
+      return { id, name, lists: [{ id, name }, ...listsWithin(id, own)] }
+    })
   },
   // Only shared projects have somebody else to do it.
   members: async () => [],
