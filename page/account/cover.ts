@@ -5,42 +5,31 @@ import { initFirebase } from './hosted'
 
 export type Step = 'authLogin' | 'authRegister' | 'authVerify'
 
+/** The sign-in that covers the page until somebody is there. */
+const gate = {
+  shown: true,
+  /** Fading out. */
+  leaving: false,
+  /** What the page is busy with; the panel rests meanwhile. */
+  booting: '' as string | null,
+  step: 'authLogin' as Step,
+  error: '',
+  success: '',
+  /** What the step's button says while it works. */
+  busy: '',
+  /** Names of the password fields that show their text. */
+  seen: [] as string[],
+  strength: '' as '' | 'weak' | 'medium' | 'strong',
+}
+
 declare module '../kernel/state' {
   interface State {
-    /** The sign-in that covers the page until somebody is there. */
-    gate: {
-      shown: boolean
-      /** Fading out. */
-      leaving: boolean
-      /** What the page is busy with; the panel rests meanwhile. */
-      booting: string | null
-      step: Step
-      error: string
-      success: string
-      /** What the step's button says while it works. */
-      busy: string
-      /** Names of the password fields that show their text. */
-      seen: string[]
-      strength: '' | 'weak' | 'medium' | 'strong'
-    }
+    gate: typeof gate
     /** A device-only sign-up that waits for its code. A reload forgets it. */
     pendingVerification: { userId: number; email: string; code: string; expiresAt: number; sent: boolean } | null
   }
 }
-deviceState({
-  gate: {
-    shown: true,
-    leaving: false,
-    booting: '',
-    step: 'authLogin',
-    error: '',
-    success: '',
-    busy: '',
-    seen: [],
-    strength: '',
-  },
-  pendingVerification: null,
-})
+deviceState({ gate, pendingVerification: null })
 
 /** Changes what the sign-in shows. */
 export const set = (change: Partial<typeof state.gate>) => {

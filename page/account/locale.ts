@@ -1,4 +1,5 @@
 import './locale.css'
+import { option } from '../kernel/fields'
 import { countryChoices, I18N_LANGS, setLanguage } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -13,9 +14,9 @@ export const applyLocale = async (event: Event) => {
 export const localeChoice = (choose: (event: Event) => void) => html`<fieldset class="locale">
   <legend>Idioma e região</legend>
   <select class="field" name="lang" aria-label="Idioma" @change=${choose}>
-    ${I18N_LANGS.map(one => html`<option value=${one.code} .selected=${one.code === state.i18nLang}>${one.name}</option>`)}
+    ${I18N_LANGS.map(one => option(state.i18nLang, one.code, one.name))}
   </select>
   <select class="field" name="country" aria-label="País" @change=${choose}>
-    ${countryChoices().map(one => html`<option value=${one.code} .selected=${one.code === state.i18nCountry}>${one.name}</option>`)}
+    ${countryChoices().map(one => option(state.i18nCountry, one.code, one.name))}
   </select>
 </fieldset>`

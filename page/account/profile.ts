@@ -1,5 +1,6 @@
 import './profile.css'
 import { openDialog, tell } from '../kernel/dialog'
+import { pickedFile } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
 import { icon } from '../kernel/icon'
 import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
@@ -52,9 +53,7 @@ export const openProfileModal = () => {
   const photo = () => (picked === undefined ? user.avatar : picked)
 
   const pick = async (event: Event) => {
-    const input = event.target as HTMLInputElement
-    const file = input.files?.[0]
-    input.value = ''
+    const file = pickedFile(event)
     if (!file) return
     const square = file.type.startsWith('image/') && (await squarePhoto(file).catch(() => null))
     if (!square) return tell(t('Selecione uma imagem.'))

@@ -30,10 +30,6 @@ accountState(() => ({ adminRole: '', adminOrg: '' }))
 const KEY = 'pendrel-session'
 const MONTH = 30 * 24 * 60 * 60 * 1000
 
-const FIELDS = 'userId email name avatar context lang country nickname onboarded onboard toured touredAt guest'.split(
-  ' ',
-) as (keyof User)[]
-
 /**
  * All windows have the same person. One that shows another than who signed in just now, or whose person signed out,
  * starts again: it would go on showing what the next one must not see.
@@ -82,8 +78,7 @@ const bringAlong = async ({ email, userId, guest }: User) => {
 
 /** Makes somebody the signed-in person. The same account keeps its record, so that nobody holds an old one. */
 export const setSession = async (user: User) => {
-  const record = Object.fromEntries(FIELDS.map(field => [field, user[field]])) as unknown as User
-  record.expiresAt = Date.now() + MONTH
+  const record = { ...user, expiresAt: Date.now() + MONTH }
   await bringAlong(record)
   if (state.currentUser?.userId === record.userId) takeOver(record)
   else state.currentUser = record

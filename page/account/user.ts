@@ -6,24 +6,6 @@ import { coopToast } from '../kernel/notice'
 import { accountState } from '../kernel/state'
 import { currentIdentity, initFirebase, liveTrouble } from './hosted'
 
-/** What the person's profile holds in the live database. Only ever changed field by field; null removes one. */
-export interface UserProfile {
-  name?: string
-  /** Where a guest can be reached. */
-  email?: string
-  avatar?: string | null
-  /** What they wrote about themselves for the model. */
-  context?: string
-  lang?: string
-  country?: string
-  nickname?: string
-  onboarded?: boolean
-  onboard?: unknown
-  toured?: boolean
-  touredAt?: number
-  guest?: boolean
-}
-
 /** The signed-in person, whatever keeps their account. */
 export interface User {
   /** Text for hosted accounts, a number for those of this device. */
@@ -44,6 +26,9 @@ export interface User {
   /** When a stored sign-in no longer counts, in ms. */
   expiresAt?: number
 }
+
+/** What the person's profile holds in the live database. Only ever changed field by field; null removes one. */
+export type UserProfile = Partial<Omit<User, 'userId' | 'expiresAt'>>
 
 declare module '../kernel/state' {
   interface State {

@@ -10,13 +10,14 @@ import { state } from '../kernel/state'
 import { newTable, type Piece, pieces } from '../kernel/table'
 import { modelOfLastStart } from '../models/features'
 import {
+  chooseProvider,
   getCurrentImageModel,
   getCurrentImageProvider,
   getCurrentModel,
   getCurrentProvider,
   getProviderById,
+  isImageMode,
 } from '../models/providers'
-import { chooseProvider, isImageMode } from '../models/selectors'
 import { oferecerRamoPrivado } from '../threads/branch'
 import {
   getImageRatioSize,

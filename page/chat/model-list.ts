@@ -4,13 +4,14 @@ import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import {
+  chooseModel,
   getCurrentImageModel,
   getCurrentImageProvider,
   getCurrentModel,
   getCurrentProvider,
   getProviderModels,
+  isImageMode,
 } from '../models/providers'
-import { chooseModel, isImageMode } from '../models/selectors'
 import type { Provider } from '../models/settings'
 import { activeThread, getThreadKind } from '../threads/thread'
 

@@ -1,5 +1,5 @@
 import { live } from 'lit-html/directives/live.js'
-import { fieldValue, options } from '../kernel/fields'
+import { fieldValue, option } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
@@ -27,7 +27,6 @@ codePlaces.picks.add({
     const isPrivate = worksPrivately(activeProject()?.pasta)
     if (!bases.length) return nothing
     const chosen = codeBase()?.id ?? ''
-    const named = bases.map(({ id, name }) => [id, t('Base: {nome}', { nome: name })] as const)
     return html`<label
       class="pick"
       title=${
@@ -43,7 +42,8 @@ codePlaces.picks.add({
         ?disabled=${isPrivate}
         @change=${(event: Event) => codeTrocarBase(fieldValue(event))}
       >
-        ${options([['', t('Base de conhecimento: não')], ...named], chosen)}
+        ${option(chosen, '', t('Base de conhecimento: não'))}
+        ${bases.map(({ id, name }) => option(chosen, id, t('Base: {nome}', { nome: name })))}
       </select>${icon('chevron-down')}
     </label>`
   },

@@ -18,7 +18,7 @@ class Bound extends Directive {
     const field = element as unknown as Field
     const entries = record as Entries
     const own = element.getAttribute('type') === 'checkbox' ? 'checked' : 'value'
-    // What a list offers stands in it only after this: `options` says which one is chosen.
+    // What a list offers stands in it only after this: `option` says which one is chosen.
     if (!element.matches('select') && entries[name] !== this.shown) field[own] = this.shown = entries[name] as never
     field.oninput = () => {
       entries[name] = this.shown = field[own]
@@ -33,9 +33,26 @@ const into = directive(Bound)
 export const bound = <T extends object>(record: T, name: keyof T & string, then: () => unknown = redraw) =>
   into(record, name, then)
 
-/** What a list offers, as [value, label], with the one that is chosen now. */
-export const options = (all: (readonly [value: string, label: unknown])[], now: unknown) =>
-  all.map(([value, label]) => html`<option value=${value} .selected=${live(value === now)}>${label}</option>`)
+/** Something that a list offers; `now` is what is chosen there. */
+export const option = (now: unknown, value: string, label: unknown = value) =>
+  html`<option value=${value} .selected=${live(value === now)}>${label}</option>`
 
 /** What stands in the field that somebody just changed. */
 export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value
+
+/** The file that somebody just picked. The same one can be picked again. */
+export const pickedFile = ({ currentTarget }: Event) => {
+  const field = currentTarget as HTMLInputElement
+  const file = field.files?.[0]
+  field.value = ''
+  return file
+}
+
+/** A row of choices, by name, of which one is on. */
+export const choiceBar = <T extends string>(now: T, choose: (one: T) => unknown, choices: Record<string, unknown>) =>
+  html`<div class="seg" role="group">
+    ${Object.entries(choices).map(
+      ([name, label]) =>
+        html`<button type="button" class=${name === now ? 'active' : ''} aria-pressed=${name === now} @click=${() => choose(name as T)}>${label}</button>`,
+    )}
+  </div>`

@@ -27,6 +27,16 @@ export const accountState = <Own>(begin: () => Partial<State> & Own) => {
   return Object.assign(state, begin())
 }
 
+/**
+ * What one subject keeps for itself of an account, such as what stands in a form. It has its type from how it begins, and stands in
+ * `state` under its name.
+ */
+export const ownState = <T extends object>(name: string, begin: () => T): T => {
+  const own = begin()
+  accountState(() => ({ [name]: Object.assign(own, begin()) }))
+  return own
+}
+
 export const clearAccountState = () => {
   for (const begin of beginnings) Object.assign(state, begin())
 }

@@ -38,10 +38,16 @@ const pick = (list: Provider[], id?: string | null) =>
 
 export const getProviderById = (id: string | null) => state.localSettings.providers.find(one => one.id === id) ?? null
 
-/** The provider that the person sees selected. A request takes it once, when the person acts. */
-export const getCurrentProvider = () => pick(state.localSettings.providers, state.currentProviderId)
+/** What is chosen for conversations, and what for pictures: each from a list of its own. */
+const CHAT = { list: 'providers', id: 'currentProviderId', model: 'currentModelId' } as const
+const IMAGE = { list: 'imageProviders', id: 'currentImageProviderId', model: 'currentImageModelId' } as const
+type Choice = typeof CHAT | typeof IMAGE
 
-export const getCurrentImageProvider = () => pick(state.localSettings.imageProviders, state.currentImageProviderId)
+const chosen = ({ list, id }: Choice) => pick(state.localSettings[list], state[id])
+
+/** The provider that the person sees selected. A request takes it once, when the person acts. */
+export const getCurrentProvider = () => chosen(CHAT)
+export const getCurrentImageProvider = () => chosen(IMAGE)
 
 export const getProviderModels = (provider?: Provider | null): string[] =>
   provider?.models?.length ? provider.models : provider?.model ? [provider.model] : []
@@ -60,23 +66,35 @@ export const modeloCatalogoValido = (
 }
 
 /** The chosen model, if the current provider offers it; else a valid one, which is then the choice. */
-export const getCurrentModel = () => {
-  const provider = getCurrentProvider()
+const chosenModel = (choice: Choice) => {
+  const provider = chosen(choice)
   if (!provider) return ''
-  if (!getProviderModels(provider).includes(state.currentModelId)) {
-    state.currentModelId = modeloCatalogoValido(provider, state.currentModelId)
-  }
-  return state.currentModelId
+  const { model } = choice
+  if (!getProviderModels(provider).includes(state[model])) state[model] = modeloCatalogoValido(provider, state[model])
+  return state[model]
+}
+export const getCurrentModel = () => chosenModel(CHAT)
+export const getCurrentImageModel = () => chosenModel(IMAGE)
+
+/** In the Image mode the selectors offer the image APIs. */
+export const isImageMode = () => state.currentMode === 'imagem'
+
+/** The person chooses for the mode that shows. From now on the account's own choice for text leaves the selection alone. */
+const personChose = (change: (choice: Choice) => void) => {
+  state.aiModoTextoAplicado = true
+  state.catalogoLocalAutomatico = false
+  change(isImageMode() ? IMAGE : CHAT)
+  redraw()
 }
 
-export const getCurrentImageModel = () => {
-  const provider = getCurrentImageProvider()
-  if (!provider) return ''
-  if (!getProviderModels(provider).includes(state.currentImageModelId)) {
-    state.currentImageModelId = modeloCatalogoValido(provider, state.currentImageModelId)
-  }
-  return state.currentImageModelId
-}
+/** Selects a provider, with its default model. */
+export const chooseProvider = (provider: string) =>
+  personChose(({ id, model }) => Object.assign(state, { [id]: provider, [model]: '' }))
+
+export const chooseModel = (name: string) =>
+  personChose(({ model }) => {
+    state[model] = name
+  })
 
 /** The first provider that is not this device's own. */
 export const cloudProviderId = () => state.localSettings.providers.find(one => !isLocal(one))?.id ?? null
@@ -114,41 +132,31 @@ const changes = newNotice<[registry: ModelProvider[] | null]>()
 /** Calls back whenever the account's registry has changed, and with null when its session ended. */
 export const onCatalogo = changes.on
 
+/** Selects it, with the model of before where that still exists. Answers whether something else was selected. */
+const select = ({ id, model }: Choice, provider: Provider | null) => {
+  const { [id]: before, [model]: modelBefore } = state
+  state[id] = provider?.id ?? null
+  state[model] = modeloCatalogoValido(provider, state[id] === before ? modelBefore : '')
+  return !!before && (before !== state[id] || (!!modelBefore && modelBefore !== state[model]))
+}
+
 /** Makes the chat and image lists anew from the account's registry, and keeps what is selected where that still exists. */
 export const aplicarLlmProviders = (registry: ModelProvider[]) => {
-  const { localSettings: settings, llmProviders: before } = state
+  const { localSettings: settings, llmProviders: before, currentProviderId } = state
   const local = settings.providers.filter(isLocal)
-  const previous = getProviderById(state.currentProviderId)
-  const was = {
-    chat: state.currentProviderId,
-    model: state.currentModelId,
-    image: state.currentImageProviderId,
-    imageModel: state.currentImageModelId,
-  }
+  const automatic = state.catalogoLocalAutomatico && isLocal(getProviderById(currentProviderId))
   settings.providers = [...entries(registry, 'chat'), ...local]
   settings.imageProviders = entries(registry, 'image')
   state.llmProviders = registry
 
   const vault = catalogoEmCofre()
-  const automatic = state.catalogoLocalAutomatico && isLocal(previous)
-  const chat = vault ? (local[0] ?? null) : pick(settings.providers, automatic ? null : was.chat)
-  const image = pick(settings.imageProviders, was.image)
-  state.catalogoLocalAutomatico = isLocal(chat) && !vault && (automatic || chat?.id !== was.chat)
-  state.currentProviderId = chat?.id ?? null
-  state.currentModelId = modeloCatalogoValido(chat, chat?.id === was.chat ? was.model : '')
-  state.currentImageProviderId = image?.id ?? null
-  state.currentImageModelId = modeloCatalogoValido(image, image?.id === was.image ? was.imageModel : '')
-
+  const chat = vault ? (local[0] ?? null) : pick(settings.providers, automatic ? null : currentProviderId)
+  state.catalogoLocalAutomatico = isLocal(chat) && !vault && (automatic || chat?.id !== currentProviderId)
+  const isChatGone = select(CHAT, chat) && !automatic && !vault
+  const isImageGone = select(IMAGE, chosen(IMAGE))
   state.providersRegistroCarregado = true
   redraw()
-  const differs = (provider: string | null, model: string, nowProvider: string | null, nowModel: string) =>
-    !!provider && (provider !== nowProvider || (!!model && model !== nowModel))
-  if (
-    (!automatic && !vault && differs(was.chat, was.model, state.currentProviderId, state.currentModelId)) ||
-    differs(was.image, was.imageModel, state.currentImageProviderId, state.currentImageModelId)
-  ) {
-    coopToast(t('Modelo indisponível; seleção atualizada.'))
-  }
+  if (isChatGone || isImageGone) coopToast(t('Modelo indisponível; seleção atualizada.'))
   if (JSON.stringify(registry) !== JSON.stringify(before)) changes.tell(registry)
 }
 

@@ -32,10 +32,7 @@ const welcome = async (user: User) => {
   const { startTour } = await import('./tour')
   // It leads through the whole program, and nobody out of the room that they were invited to.
   await services.coop?.outside()
-  setTimeout(
-    () => state.currentUser === user && !user.toured && !state.tour && !isWriting() && startTour(),
-    LOOK_AROUND,
-  )
+  setTimeout(() => state.currentUser === user && !user.toured && !isWriting() && startTour(), LOOK_AROUND)
 }
 
 onAccount({ name: 'onboarding', order: 60, shown: welcome })

@@ -33,14 +33,10 @@ export const placeTip = ({ anchor, within }: TourStep) => {
     height: height + 2 * AROUND,
   })
   const size = tip.getBoundingClientRect()
-  const below = bottom + TO_TIP
-  const above = top - TO_TIP - size.height
-  if (below + size.height <= innerHeight - TO_EDGE) put(tip, { top: below, left: beside(left, size) })
-  else if (above >= TO_EDGE) put(tip, { top: above, left: beside(left, size) })
+  const lowest = innerHeight - TO_EDGE - size.height
+  const place = [bottom + TO_TIP, top - TO_TIP - size.height].find(place => place >= TO_EDGE && place <= lowest)
   // What fills the window has its text inside, where it hides the least.
-  else
-    put(tip, {
-      top: Math.max(TO_EDGE, innerHeight - size.height - 4 * TO_EDGE),
-      left: beside(left + (width - size.width) / 2, size),
-    })
+  const inside = { top: Math.max(TO_EDGE, lowest - 3 * TO_EDGE), left: left + (width - size.width) / 2 }
+  const to = place === undefined ? inside : { top: place, left }
+  put(tip, { top: to.top, left: beside(to.left, size) })
 }

@@ -8,7 +8,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { setThreadKind } from '../threads/kind'
 import { restoreThreadMode } from '../threads/modes'
 import { continueThread, openNewThread } from '../threads/open'
@@ -26,13 +26,8 @@ interface Tour {
   replay?: { kind?: ThreadKind; after: () => void }
 }
 
-declare module '../kernel/state' {
-  interface State {
-    /** The guided tour, while it shows. */
-    tour: Tour | null
-  }
-}
-accountState(() => ({ tour: null }))
+/** The guided tour, while it shows. */
+const shown = ownState('tour', () => ({ tour: null as Tour | null }))
 
 const firstThread = () => state.threads.find(thread => thread.onbSeed && !thread.archived)
 
@@ -45,7 +40,7 @@ const showChat = () => {
 }
 
 const go = (at: number) => {
-  const { tour } = state
+  const { tour } = shown
   // A second click came before the page was drawn without it, here and below.
   if (!tour) return
   const { screen, mode } = tour.steps[at]
@@ -60,17 +55,18 @@ const go = (at: number) => {
 
 /** With `after`, which follows its end, it is a replay. */
 export const startTour = (after?: () => void) => {
+  if (shown.tour) return
   const steps = TOUR.filter(({ feature }) => !feature || services[feature])
-  state.tour = { steps, at: 0, from: activeThread(), replay: after && { after } }
+  shown.tour = { steps, at: 0, from: activeThread(), replay: after && { after } }
   go(0)
 }
 
 /** Skipped or finished: it doesn't come again by itself. */
 const end = () => {
-  if (!state.tour) return
+  if (!shown.tour) return
   const user = state.currentUser!
-  const { from, replay } = state.tour
-  state.tour = null
+  const { from, replay } = shown.tour
+  shown.tour = null
   restoreThreadMode()
   if (!replay && !user.toured) {
     const marks = { toured: true, touredAt: Date.now() }
@@ -86,8 +82,8 @@ const end = () => {
 
 /** A thread that has a kind changes it as it does by its badge, which asks before a private one leaves the device. */
 const chooseKind = (kind: ThreadKind) => {
-  if (!state.tour) return
-  const { replay } = state.tour
+  if (!shown.tour) return
+  const { replay } = shown.tour
   if (replay) {
     replay.kind = kind
     return redraw()
@@ -99,13 +95,13 @@ const chooseKind = (kind: ThreadKind) => {
 
 const kindChoice = (kind: ThreadKind, picture: string, name: string) => html`<button
   class="pick"
-  aria-pressed=${(state.tour!.replay?.kind ?? getThreadKind(activeThread())) === kind}
+  aria-pressed=${(shown.tour!.replay?.kind ?? getThreadKind(activeThread())) === kind}
   @click=${() => chooseKind(kind)}
 ><span class="row">${icon(picture)}${t(name)}</span></button>`
 
 const tour = () => {
-  if (!state.tour) return
-  const { steps, at } = state.tour
+  if (!shown.tour) return
+  const { steps, at } = shown.tour
   const { text, example, choosesKind } = steps[at]
   // What it points at is drawn with it.
   queueMicrotask(() => placeTip(steps[at]))
@@ -133,4 +129,4 @@ const tour = () => {
   </div>`
 }
 frame.cover.add({ name: 'tour', order: 20, view: tour })
-addEventListener('resize', () => state.tour && redraw())
+addEventListener('resize', () => shown.tour && redraw())

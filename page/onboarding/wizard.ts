@@ -1,43 +1,39 @@
 import './picks.css'
 import './wizard.css'
 import { saveProfile } from '../account/profile'
+import { bound } from '../kernel/fields'
 import { frame } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { makeFirstThread } from './first-thread'
 import { startTour } from './tour'
 import { type Answers, WIZARD } from './wizard-steps'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The first steps of a new account, while they show. */
-    wizard: { step: number; answers: Answers; isReplay: boolean } | null
-  }
-}
-accountState(() => ({ wizard: null }))
+/** The first steps of a new account, while they show. */
+const shown = ownState('wizard', () => ({ now: null as { step: number; answers: Answers; isReplay: boolean } | null }))
 
 /** The keyboard and screen readers begin at the top of each step. */
 const go = (step: number) => {
-  state.wizard!.step = step
+  shown.now!.step = step
   redraw(() => document.getElementById('onbCard')?.focus())
 }
 
 /** A replay shows the same steps, and whatever is answered in them is forgotten. */
 export const openWizard = (isReplay = false) => {
   const { nickname, name } = state.currentUser!
-  state.wizard = { step: 0, answers: { nickname: nickname || name || '', role: '', goal: [] }, isReplay }
+  shown.now = { step: 0, answers: { nickname: nickname || name || '', role: '', goal: [] }, isReplay }
   go(0)
 }
 
 /** What was told goes to the account, and nothing else: a skip leaves no answers. */
 const finish = (skipped: boolean) => {
   const user = state.currentUser!
-  const { answers, isReplay } = state.wizard!
+  const { answers, isReplay } = shown.now!
   const { role, goal } = answers
-  state.wizard = null
+  shown.now = null
   redraw()
   if (isReplay) return coopToast(t('Replay: nada foi salvo na sua conta.'))
   const marks = { onboarded: true, nickname: answers.nickname.trim() || null }
@@ -57,23 +53,11 @@ const pick = (answers: Answers, field: keyof Answers, choice: string) => {
   redraw()
 }
 
-const nicknameField = (answers: Answers) => html`<input
-  class="field"
-  id="onbNickname"
-  maxlength="40"
-  autocomplete="nickname"
-  .value=${answers.nickname}
-  @input=${(event: Event) => {
-    answers.nickname = (event.target as HTMLInputElement).value
-    redraw()
-  }}
-/>`
-
 const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZARD)[number]['questions'][number]) => {
   if (!choices)
     return html`<div class="question">
       <label for="onbNickname">${t(ask)}</label>
-      ${nicknameField(answers)}
+      <input class="field" id="onbNickname" maxlength="40" autocomplete="nickname" ${bound(answers, 'nickname')} />
       <p>${note && t(note)}</p>
     </div>`
   const given = answers[field]
@@ -94,8 +78,8 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
 
 const wizard = () => {
   // Once it was answered in another window, it is over here too.
-  if (!state.wizard || (state.currentUser?.onboarded && !state.wizard.isReplay)) return
-  const { step, answers } = state.wizard
+  if (!shown.now || (state.currentUser?.onboarded && !shown.now.isReplay)) return
+  const { step, answers } = shown.now
   const { questions } = WIZARD[step]
   const isLast = step === WIZARD.length - 1
   const isAnswered = questions.every(({ field }) => `${answers[field]}`.trim())

@@ -1,6 +1,7 @@
 import './dialog.css'
 import { initFirebase } from '../account/hosted'
 import { openDialog } from '../kernel/dialog'
+import { bound, pickedFile } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -8,6 +9,7 @@ import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { smallerPicture } from '../kernel/picture'
 import { state } from '../kernel/state'
+import { newWork, spins } from '../kernel/work'
 import { askReports, type BugReport } from './report'
 
 const failed = () => coopToast(t('Falha ao enviar o relatório. Tente de novo.'))
@@ -31,46 +33,41 @@ const send = (told: Pick<BugReport, 'msg' | 'img'>) => {
 /** "Reportar erro": what happened, in words, with a picture that the person chooses. */
 export const bugAbrir = async () => {
   if (!state.currentUser || !(await initFirebase())) return signInFirst()
-  let msg = ''
-  let img: string | null = null
-  let isSending = false
+  const told = { msg: '', img: null as string | null }
+  const work = newWork()
   /** The picture that is being made smaller. The report waits for it. */
   let chosen: File | undefined
 
   const attach = async (event: Event) => {
-    const input = event.target as HTMLInputElement
-    const file = input.files?.[0]
-    // The same file can be picked again.
-    input.value = ''
+    const file = pickedFile(event)
     if (!file) return
     chosen = file
     redraw()
     const picture = await smallerPicture(file, { side: 1280, quality: 0.82 }).then(fileToBase64, () => null)
     if (chosen !== file) return
     chosen = undefined
-    img = picture
-    if (!img) failed()
+    told.img = picture
+    if (!picture) failed()
     redraw()
   }
   const detach = () => {
-    img = null
+    told.img = null
     redraw()
   }
-  const submit = async () => {
-    if (isSending || chosen) return
+  const submit = () => {
+    const { msg, img } = told
+    if (chosen) return
     if (!msg.trim() && !img) return coopToast(t('Escreva uma mensagem ou anexe uma imagem.'))
-    isSending = true
-    redraw()
-    try {
-      await send({ msg: msg.trim(), img })
-      leave()
-      coopToast(t('Enviado. Obrigado por ajudar a melhorar o Velmora.'))
-    } catch (error) {
-      console.warn('[bug-report] envio negado:', (error as Error).message)
-      failed()
-    }
-    isSending = false
-    redraw()
+    return work.run(async () => {
+      try {
+        await send({ msg: msg.trim(), img })
+        leave()
+        coopToast(t('Enviado. Obrigado por ajudar a melhorar o Velmora.'))
+      } catch (error) {
+        console.warn('[bug-report] envio negado:', (error as Error).message)
+        failed()
+      }
+    })
   }
 
   const leave = openDialog({
@@ -86,14 +83,12 @@ export const bugAbrir = async () => {
         autofocus
         placeholder="Descreva o erro (onde estava, o que fez, o que esperava)..."
         aria-label=${t('Reportar erro')}
-        @input=${(event: Event) => {
-          msg = (event.target as HTMLTextAreaElement).value
-        }}
+        ${bound(told, 'msg')}
       ></textarea>
       ${
-        img
+        told.img
           ? html`<figure id="bugPreview">
-              <img src=${img} alt="" />
+              <img src=${told.img} alt="" />
               <button class="icon" type="button" title="Remover imagem" aria-label="Remover imagem" @click=${detach}>${icon('x')}</button>
             </figure>`
           : ''
@@ -104,8 +99,8 @@ export const bugAbrir = async () => {
         ${icon('image-plus')}<span>Anexar imagem</span>
         <input id="bugFile" type="file" accept="image/*" @change=${attach} />
       </label>
-      <button class="btn go" id="bugSendBtn" form="bugModal" ?disabled=${isSending || !!chosen}>
-        ${icon(isSending || chosen ? 'loader-circle' : 'send', isSending || chosen ? 'ic-spin' : '')}<span>Enviar relatório</span>
+      <button class="btn go" id="bugSendBtn" form="bugModal" ?disabled=${work.busy || !!chosen}>
+        ${work.busy || chosen ? spins(true) : icon('send')}<span>Enviar relatório</span>
       </button>`,
   })
 }

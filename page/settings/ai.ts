@@ -2,13 +2,13 @@ import { edition } from '../account/settings'
 import { icon } from '../kernel/icon'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { accountState, state } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import { apiDirectory } from '../models/directory'
 import { loadUserFeatures } from '../models/features'
 import { ownApis, settingsApiEdit } from './apis'
 import { openSettingsModal, settingsTabs } from './dialog'
 import { modeRows } from './modes'
-import { settingsApisListRefresh } from './own-apis'
+import { own } from './own-apis'
 
 declare module '../kernel/services' {
   interface Services {
@@ -28,13 +28,8 @@ if (edition.backend) {
   }
 }
 
-declare module '../kernel/state' {
-  interface State {
-    /** The account's features were asked for and didn't come. */
-    featuresUnreachable: boolean
-  }
-}
-accountState(() => ({ featuresUnreachable: false }))
+/** Whether the account's features were asked for and didn't come. */
+const features = ownState('features', () => ({ missing: false }))
 
 settingsTabs.add({
   name: 'ia',
@@ -44,9 +39,9 @@ settingsTabs.add({
   // Without a backend there is only the local server.
   when: () => !!edition.backend,
   async onShow() {
-    void settingsApisListRefresh()
-    state.featuresUnreachable = false
-    state.featuresUnreachable = !(await loadUserFeatures())
+    void own.load()
+    features.missing = false
+    features.missing = !(await loadUserFeatures())
     redraw()
   },
   view: () => html`
@@ -63,5 +58,5 @@ settingsTabs.add({
     <p class="muted settings-note">
       Escolha qual IA roda cada tipo de tarefa. Se ficar no padrão, vale o que a sua equipe definiu (ou a primeira API ativa).
     </p>
-    ${modeRows(state.featuresUnreachable)}`,
+    ${modeRows(features.missing)}`,
 })

@@ -1,47 +1,31 @@
 import type { ModelProvider } from '../../common/models'
 import { refusalText } from '../account/ask'
-import { tell } from '../kernel/dialog'
+import { attempt } from '../account/source'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { state } from '../kernel/state'
+import { coopToast } from '../kernel/notice'
 import { invalidateUserFeatures } from '../models/features'
 import { onCatalogo } from '../models/providers'
-import { type ApiDraft, type ApiOwner, address, draftOf, recordOf, silent } from './api-draft'
+import { type ApiDraft, type ApiOwner, draftOf, listedModels, standardModel } from './api-draft'
 import { apiForm } from './api-form'
 
-const test = async (form: ApiDraft, { ask, routes }: ApiOwner) => {
-  if (!form.baseUrl.trim()) {
-    form.said = {
-      text: t('Escolha um fornecedor primeiro (ou preencha o endpoint em Opções avançadas).'),
-      look: 'says-bad',
+const test = (form: ApiDraft, { ask, routes }: ApiOwner) => {
+  const { test: mine, fields } = form
+  return mine.run(async () => {
+    if (!fields.baseUrl.trim()) {
+      throw new Error(t('Escolha um fornecedor primeiro (ou preencha o endpoint em Opções avançadas).'))
     }
-    return redraw()
-  }
-  const asked = address(form)
-  form.said = silent
-  form.busy = 'test'
-  redraw()
-  let said: ApiDraft['said']
-  let found: string[] = []
-  try {
-    const protocol = form.kind === 'image' ? form.protocol : 'openai-chat'
-    const answer = await ask(routes.probe, { ...asked, protocol })
-    found = (answer.ok && answer.models) || []
-    if (!answer.ok) said = { text: refusalText(answer) ?? t('Falhou.'), look: 'says-bad' }
-    else if (found.length) {
-      said = { text: t('Chave válida — {n} modelo(s) encontrado(s).', { n: found.length }), look: 'says-good' }
-    } else said = { text: t(answer.aviso || 'Chave válida.'), look: 'says-warn' }
-  } catch (error) {
-    said = { text: (error as Error).message, look: 'says-bad' }
-  }
-  form.busy = ''
-  // An answer about another key or address than the ones that stand there now would mislead.
-  if (JSON.stringify(asked) === JSON.stringify(address(form))) {
-    form.said = said
-    if (found.length) form.models = found.join(', ')
-    else if (said.look === 'says-warn') form.advanced = true
-  }
-  redraw()
+    const { id, kind, protocol, baseUrl, apiKey } = fields
+    const answer = await ask(routes.probe, { id, kind, protocol, baseUrl, apiKey })
+    if (!answer.ok) return { text: refusalText(answer) ?? t('Falhou.'), look: 'says-bad' }
+    const { models = [], aviso } = answer
+    if (form.test !== mine) return undefined
+    if (models.length) fields.models = models.join(', ')
+    else form.advanced = true
+    return models.length
+      ? { text: t('Chave válida — {n} modelo(s) encontrado(s).', { n: models.length }), look: 'says-good' }
+      : { text: t(aviso || 'Chave válida.'), look: 'says-warn' }
+  }, t('Testando...'))
 }
 
 /** The form for an API of one owner. */
@@ -62,23 +46,18 @@ export const newApiEditor = (owner: ApiOwner) => {
     if (!registry) draft = null
   })
 
-  const save = async (form: ApiDraft) => {
-    const { featuresEpoch: epoch } = state
-    form.busy = 'save'
-    redraw()
-    try {
-      await owner.ask(owner.routes.save, recordOf(form, !!owner.shares?.()))
-      if (epoch !== state.featuresEpoch) return
-      await invalidateUserFeatures()
-      await owner.refresh()
-      if (draft === form) close()
-      owner.saved?.()
-    } catch (error) {
-      form.busy = ''
-      redraw()
-      if (epoch === state.featuresEpoch) await tell((error as Error).message)
-    }
-  }
+  const save = (form: ApiDraft) =>
+    form.save.run(async () => {
+      const record = { ...form.fields, models: listedModels(form), defaultModel: standardModel(form) }
+      const isSaved = await attempt(async () => {
+        await owner.ask(owner.routes.save, record)
+        await invalidateUserFeatures()
+        await owner.refresh()
+      })
+      if (isSaved && draft === form) close()
+      if (isSaved) coopToast(t(owner.saved))
+      return undefined
+    })
 
   return {
     /** The id of the API whose form is open, empty for a new one; absent when none is. */
@@ -94,9 +73,6 @@ export const newApiEditor = (owner: ApiOwner) => {
       })
     },
     close,
-    view() {
-      const form = draft!
-      return apiForm(form, owner, { test: () => test(form, owner), save: () => save(form), close })
-    },
+    view: () => apiForm(draft!, owner, { test, save, close }),
   }
 }

@@ -1,11 +1,11 @@
 import './apis.css'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelProvider } from '../../common/models'
-import { sure, tell } from '../kernel/dialog'
+import { attempt } from '../account/source'
+import { sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { state } from '../kernel/state'
 import { modeloRefreshStatus, modeloUpdateBadge } from '../models/badges'
 import { invalidateUserFeatures } from '../models/features'
 import { catalogoModelIds } from '../models/registry'
@@ -47,16 +47,10 @@ export const newApiList = (owner: ApiOwner) => {
   const editor = newApiEditor(owner)
 
   const remove = async ({ id }: ModelProvider) => {
-    const { featuresEpoch: epoch } = state
     if (!(await sure(owner.removal(id), t('Remover'), true))) return
-    try {
-      await owner.ask(owner.routes.remove, { id })
-      if (epoch !== state.featuresEpoch) return
-      await invalidateUserFeatures()
-      await owner.refresh()
-    } catch (error) {
-      if (epoch === state.featuresEpoch) await tell((error as Error).message)
-    }
+    if (!(await attempt(() => owner.ask(owner.routes.remove, { id })))) return
+    await invalidateUserFeatures()
+    await owner.refresh()
   }
 
   const seen = (record: ModelProvider) => {
@@ -93,7 +87,7 @@ export const newApiList = (owner: ApiOwner) => {
     edit,
     close: editor.close,
     /** Without the list, which may still come, one can already be added. */
-    view(apis: ModelProvider[] | null) {
+    view(apis?: ModelProvider[]) {
       const { edits } = editor
       const x = changedApis(apis ?? [])
       const items: { key: string; record?: ModelProvider }[] = (apis ?? []).map(record => ({

@@ -1,14 +1,13 @@
 import { acknowledgeApi, type ModelProvider, probeApi, removeApi, saveApi } from '../../common/models'
 import { ask } from '../account/ask'
-import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
-import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { spins } from '../kernel/work'
 import { applyTextChoice, invalidateUserFeatures } from '../models/features'
 import { apiButton, newApiList } from './api-list'
 import { ownChoice, settingsAiModoSave } from './modes'
-import { own, settingsApisListRefresh } from './own-apis'
+import { own } from './own-apis'
 
 const isStandard = ({ id }: ModelProvider) => ownChoice('texto').p === id
 
@@ -21,12 +20,12 @@ const makeStandard = async (record: ModelProvider) => {
 }
 
 const list = newApiList({
-  apis: () => [...(state.llmProviders ?? []), ...(own.apis ?? [])],
-  refresh: settingsApisListRefresh,
+  apis: () => [...(state.llmProviders ?? []), ...(own.value ?? [])],
+  refresh: own.load,
   ask,
   routes: { probe: probeApi, save: saveApi, remove: removeApi, acknowledge: acknowledgeApi },
   removal: id => `${t('Remover a API "')}${id}"?`,
-  saved: () => coopToast(t('API salva — ela já está disponível no seletor de IA.')),
+  saved: 'API salva — ela já está disponível no seletor de IA.',
   chips: record => (isStandard(record) ? html`<span class="chip">padrão</span>` : ''),
   end: record =>
     record.kind === 'image' || record.active === false
@@ -44,6 +43,5 @@ export const settingsApiEdit = list.edit
 
 /** The person's own APIs. */
 export const ownApis = () => html`
-  ${!own.apis && own.failure ? html`<p class="says-bad">${own.failure}</p>` : ''}
-  ${own.apis || own.failure ? '' : html`<p class="muted row mode-wait">${icon('loader-circle', 'ic-spin')}</p>`}
-  ${list.view(own.apis)}`
+  ${own.value ? '' : own.failure ? html`<p class="says-bad">${own.failure}</p>` : html`<p class="muted row mode-wait">${spins(true)}</p>`}
+  ${list.view(own.value)}`

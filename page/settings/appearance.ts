@@ -1,5 +1,6 @@
 import './appearance.css'
 import { FONTS, SIZES, THEMES, toggleTheme, vxApplyFont, vxApplySize, vxApplyTheme } from '../kernel/appearance'
+import { choiceBar } from '../kernel/fields'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -8,14 +9,7 @@ import { screens } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { settingsTabs } from './dialog'
 
-const segment = (id: string, choices: typeof FONTS, active: string, choose: (id: string) => void) => html`
-  <div class="seg" id=${id} role="group">
-    ${choices.map(
-      one => html`<button class=${one.id === active ? 'active' : ''} aria-pressed=${one.id === active} @click=${() => choose(one.id)}>
-        ${t(one.label)}
-      </button>`,
-    )}
-  </div>`
+const named = (choices: typeof FONTS) => Object.fromEntries(choices.map(({ id, label }) => [id, t(label)]))
 
 settingsTabs.add({
   name: 'aparencia',
@@ -36,9 +30,9 @@ settingsTabs.add({
       )}
     </div>
     <h3>Fonte</h3>
-    ${segment('fontFamilySeg', FONTS, state.look.font, vxApplyFont)}
+    ${choiceBar(state.look.font, vxApplyFont, named(FONTS))}
     <h3>Tamanho</h3>
-    ${segment('fontSizeSeg', SIZES, state.look.size, vxApplySize)}`,
+    ${choiceBar(state.look.size, vxApplySize, named(SIZES))}`,
 })
 
 const darkIcon = () => icon(state.look.dark ? 'sun' : 'moon')

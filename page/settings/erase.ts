@@ -4,10 +4,10 @@ import { setFilter } from '../home/grid-filter'
 import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { fileStorage } from '../kernel/files'
 import { t } from '../kernel/language'
-import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
+import { newWork } from '../kernel/work'
 import { storageKey } from '../threads/device'
 import { forgetDraft } from '../threads/drafts'
 import { filesOf } from '../threads/files'
@@ -18,38 +18,25 @@ import { dropThreads } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
 
-/** What runs now: its button shows it, and both rest meanwhile. */
-export const erasing = { what: '' as '' | 'cache' | 'all' }
+/** The button of each shows that it runs, and both rest meanwhile. */
+export const clearing = newWork()
+export const wiping = newWork()
 
 /** Does the work and tells how it ended. Nothing is told to somebody who signed in meanwhile. */
-const during = async (what: 'cache' | 'all', failure: string, work: () => Promise<string>) => {
+const during = async (failure: string, work: () => Promise<string>) => {
   const { currentUser: user } = state
-  erasing.what = what
-  redraw()
-  let text: string
-  try {
-    text = await work()
-  } catch (error) {
-    text = failure + ((error as Error).message || error)
-  }
-  erasing.what = ''
-  redraw()
+  const text = await work().catch(error => failure + (error.message || error))
   if (state.currentUser !== user) return
   closeSettingsModal()
   await tell(text)
 }
 
 /** Whether the cloud can be reached. Right after the page's start that takes a moment, unless the device is offline. */
-const cloudIsThere = async (what: 'cache' | 'all') => {
+const cloudIsThere = async () => {
   const isThere = () => !!services.sync?.threadSyncAvailable()
-  if (isThere()) return true
-  erasing.what = what
-  redraw()
   for (let tries = 0; tries < 40 && !isThere() && navigator.onLine; tries++) {
     await new Promise(next => setTimeout(next, 200))
   }
-  erasing.what = ''
-  redraw()
   return isThere()
 }
 
@@ -58,11 +45,10 @@ const cloudIsThere = async (what: 'cache' | 'all') => {
  * stands and never removed first, so that nothing depends on the connection lasting, and files and drafts keep their
  * thread, in other windows too.
  */
-export const confirmClearLocalCache = async () => {
+const clearCache = async () => {
   const { sync } = services
-  if (!state.currentUser || erasing.what) return
-  if (!sync || !(await cloudIsThere('cache'))) {
-    return tell(
+  if (!sync || !(await cloudIsThere())) {
+    return void tell(
       t(
         'A sincronização não está disponível agora (sem conexão ou sem login).\n\nSem ela NÃO dá para rebaixar as threads — limpar o cache agora apagaria os dados de vez. Conecte-se e tente novamente.',
       ),
@@ -75,7 +61,7 @@ export const confirmClearLocalCache = async () => {
     { n: vault.length },
   )
   if (!(await sure(question, t('Limpar cache local')))) return
-  await during('cache', t('Erro ao limpar o cache: '), async () => {
+  await during(t('Erro ao limpar o cache: '), async () => {
     await sync.pullAgain()
     return t('Cache local limpo. As threads foram rebaixadas da nuvem.')
   })
@@ -100,13 +86,13 @@ const eraseHere = async () => {
   await changeFolders(() => DEFAULT_FOLDERS)
 }
 
-export const confirmWipeEverything = async () => {
+const wipe = async () => {
   const { currentUser: user } = state
   const { sync } = services
-  if (!user || erasing.what) return
+  if (!user) return
   const hosted = fbAuthAvailable() && !user.guest
-  if (hosted && !(await cloudIsThere('all'))) {
-    return tell(
+  if (hosted && !(await cloudIsThere())) {
+    return void tell(
       t(
         'Sem conexão com a nuvem não dá para apagar todos os dados: as threads sincronizadas continuariam lá e voltariam para este aparelho.\n\nNada foi apagado. Conecte-se e tente novamente.',
       ),
@@ -124,10 +110,10 @@ export const confirmWipeEverything = async () => {
       )
   if (!(await sure(question, t('Apagar todos os dados'), true))) return
   if ((await vxPrompt(t('Para confirmar, digite APAGAR (em maiúsculas):'))) !== 'APAGAR') {
-    return tell(t('Cancelado — nada foi apagado.'))
+    return void tell(t('Cancelado — nada foi apagado.'))
   }
   if (state.currentUser !== user) return
-  await during('all', t('Erro ao apagar dados: '), async () => {
+  await during(t('Erro ao apagar dados: '), async () => {
     stopEverything()
     setFilter('active')
     // The cloud first: while it holds the threads, they would come back to this device.
@@ -138,3 +124,6 @@ export const confirmWipeEverything = async () => {
       : t('Todos os dados desta conta foram apagados deste aparelho.')
   })
 }
+
+export const confirmClearLocalCache = () => clearing.run(clearCache)
+export const confirmWipeEverything = () => wiping.run(wipe)

@@ -1,73 +1,55 @@
 import './local-server.css'
+import { fieldValue } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { html } from '../kernel/markup'
+import { ownState, state } from '../kernel/state'
+import { newWork, spins, type Work } from '../kernel/work'
 import { keptFrom, refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
-import { onCatalogo } from '../models/providers'
 import { localChannel } from '../models/settings'
 import { settingsTabs } from './dialog'
 
-declare module '../kernel/state' {
-  interface State {
-    localServerForm: {
-      /** What was typed into the address field and isn't saved; null when the device's address stands there. */
-      typed: string | null
-      result: { look: '' | 'says-good' | 'says-bad'; icon: string; text: string } | null
-    }
-  }
-}
-accountState(() => ({ localServerForm: { typed: null, result: null } }))
+const form = ownState('localServer', () => ({
+  /** What was typed into the address field and isn't saved; null when the device's address stands there. */
+  typed: null as string | null,
+  work: newWork(),
+}))
 
-const address = () => state.localServerForm.typed ?? state.LOCAL_LLM_URL
+const address = () => form.typed ?? state.LOCAL_LLM_URL
 
-const say = (next: typeof state.localServerForm.result) => {
-  state.localServerForm.result = next
-  redraw()
-}
+const save = () =>
+  form.work.run(async () => {
+    saveLocalLlmUrl(address())
+    form.typed = null
+    return { look: 'says-good', text: state.LOCAL_LLM_URL ? t('Salvo.') : t('Endereço limpo.') }
+  })
 
-const save = () => {
-  saveLocalLlmUrl(address())
-  state.localServerForm.typed = null
-  say({ look: 'says-good', icon: 'check', text: state.LOCAL_LLM_URL ? t('Salvo.') : t('Endereço limpo.') })
-}
-
-const testLocalLlmConnection = async () => {
-  const asked = address()
-  if (!asked.trim()) return say({ look: 'says-bad', icon: 'x', text: t('Informe o endereço primeiro.') })
-  say({ look: '', icon: 'loader-circle', text: t('Testando...') })
-  try {
-    const models = await refreshLocalLlmCatalog(asked, () => address() === asked)
-    if (!models) return
-    state.localServerForm.typed = null
+const testLocalLlmConnection = () =>
+  form.work.run(async () => {
+    const asked = address()
+    if (!asked.trim()) throw new Error(t('Informe o endereço primeiro.'))
+    const models = await refreshLocalLlmCatalog(asked, () => address() === asked).catch(() => {
+      const why = t('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.')
+      throw keptFrom(asked) ?? new Error(why)
+    })
+    if (!models) return undefined
+    form.typed = null
     const text = t('Conectado! Modelos: {models}', { models: models.join(', ') || t('nenhum modelo listado') })
-    say({ look: 'says-good', icon: 'check', text })
-  } catch {
-    const text =
-      keptFrom(asked)?.message ??
-      t('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.')
-    say({ look: 'says-bad', icon: 'x', text })
-  }
-}
+    return { look: 'says-good', text }
+  }, t('Testando...'))
 
-onCatalogo(registry => {
-  if (!registry) state.localServerForm.typed = null
-})
+const ICONS = { 'says-good': 'check', 'says-bad': 'x', 'says-warn': 'circle-alert' }
 
-const testResult = (result: typeof state.localServerForm.result) => html`<p
-  id="localLlmTestResult"
-  role="status"
-  class="row ${result?.look}"
->${result && html`${icon(result.icon, result.icon === 'loader-circle' ? 'ic-spin' : '')}<span>${result.text}</span>`}</p>`
+const testResult = ({ busy, said }: Work) => html`<p id="localLlmTestResult" role="status" class="row ${said?.look}">
+  ${spins(busy)} ${said?.look && icon(ICONS[said.look])}<span>${said?.text}</span>
+</p>`
 
 settingsTabs.add({
   name: 'local',
   label: 'Servidor local',
   order: 20,
   icon: 'server',
-  onShow() {
-    state.localServerForm.result = null
-  },
+  onShow: () => form.work.forget(),
   view: () => html`
     <h3>Canal privado (Qwen Local)</h3>
     <p class="muted settings-note">
@@ -93,14 +75,14 @@ settingsTabs.add({
         placeholder="http://localhost:11434"
         .value=${address()}
         @input=${(event: Event) => {
-          state.localServerForm.typed = (event.currentTarget as HTMLInputElement).value
-          say(null)
+          form.typed = fieldValue(event)
+          form.work.forget()
         }}
       />
-      <button class="btn" type="button" ?disabled=${state.localServerForm.result?.icon === 'loader-circle'} @click=${testLocalLlmConnection}>
+      <button class="btn" type="button" ?disabled=${form.work.busy} @click=${testLocalLlmConnection}>
         Testar conexão
       </button>
       <button class="btn go">Salvar</button>
     </form>
-    ${testResult(state.localServerForm.result)}`,
+    ${testResult(form.work)}`,
 })

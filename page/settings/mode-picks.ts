@@ -1,5 +1,5 @@
 import type { AiModeChoice, ModelProvider } from '../../common/models'
-import { fieldValue, options } from '../kernel/fields'
+import { fieldValue, option } from '../kernel/fields'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import type { aiModes } from '../models/modes'
@@ -28,35 +28,19 @@ export const modePicks = ({ of, mode, chosen: { p, m }, offered, standard, save,
   const models = catalogoModelIds(api?.models)
   // A model that the list no longer names may still be there.
   const kept = m && !models.includes(m) && modeloCatalogoValido(api, m) === m ? [m] : []
-  const field = (
-    what: string,
-    label: string,
-    all: [string, string][],
-    now: string,
-    choose: (value: string) => unknown,
-  ) =>
+  const field = (what: string, label: string, choose: (value: string) => unknown, offered: unknown) =>
     html`<select
       class=${look}
       id="${of}Modo${what}-${mode.name}"
       aria-label="${label}: ${t(mode.label)}"
       @change=${(event: Event) => choose(fieldValue(event))}
-    >${options(all, now)}</select>`
+    >${offered}</select>`
+  const now = api ? p : ''
+  const listed = apis.map(({ id, label }) => option(now, id, label || id))
+  const known = [...models, ...kept].map(id => option(m, id))
   return {
-    api: field(
-      'Prov',
-      t('IA'),
-      [['', standard], ...apis.map(({ id, label }): [string, string] => [id, label || id])],
-      api ? p : '',
-      id => save({ p: id, m: '' }),
-    ),
+    api: field('Prov', t('IA'), id => save({ p: id, m: '' }), [option(now, '', standard), listed]),
     model:
-      api &&
-      field(
-        'Model',
-        t('Modelo'),
-        [['', t('Modelo padrão da API')], ...[...models, ...kept].map((id): [string, string] => [id, id])],
-        m,
-        id => save({ p, m: id }),
-      ),
+      api && field('Model', t('Modelo'), id => save({ p, m: id }), [option(m, '', t('Modelo padrão da API')), known]),
   }
 }

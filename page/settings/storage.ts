@@ -1,40 +1,32 @@
 import './storage.css'
 import { fbAuthAvailable } from '../account/hosted'
+import { newSource } from '../account/source'
 import { icon } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
-import { deviceState, state } from '../kernel/state'
+import { html } from '../kernel/markup'
+import { state } from '../kernel/state'
+import { spins } from '../kernel/work'
 import { settingsTabs } from './dialog'
-import { confirmClearLocalCache, confirmWipeEverything, erasing } from './erase'
+import { clearing, confirmClearLocalCache, confirmWipeEverything, wiping } from './erase'
 
-declare module '../kernel/state' {
-  interface State {
-    /** How much the browser keeps for the page, in bytes; a text says why that is unknown. */
-    space: { usage: number; quota: number } | string | null
-  }
-}
-deviceState({ space: null })
+/** How much the browser keeps for the page, in bytes. */
+const space = newSource('space', async () => {
+  const estimate = await navigator.storage?.estimate?.()
+  if (!estimate) throw new Error(t('Estimativa não disponível neste navegador.'))
+  return { usage: 0, quota: 0, ...estimate }
+})
 
-const refreshStorageInfo = async () => {
-  state.space = null
-  redraw()
-  try {
-    const estimate = await navigator.storage?.estimate?.()
-    state.space = estimate
-      ? { usage: estimate.usage ?? 0, quota: estimate.quota ?? 0 }
-      : t('Estimativa não disponível neste navegador.')
-  } catch (error) {
-    state.space = `${t('Erro: ')}${(error as Error).message}`
-  }
-  redraw()
+const refreshStorageInfo = () => {
+  space.value = undefined
+  return space.load()
 }
 
 const megabytes = (bytes: number, digits: 0 | 1 | 2) => fmtNumber(bytes / 1_048_576, digits)
 
 const bar = () => {
-  if (!state.space) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Atualizando...</span></p>`
-  if (typeof state.space === 'string') return html`<p class="says-bad">${state.space}</p>`
-  const { usage, quota } = state.space
+  if (space.failure) return html`<p class="says-bad">${space.failure}</p>`
+  if (!space.value) return html`<p class="muted row">${spins(true)}<span>Atualizando...</span></p>`
+  const { usage, quota } = space.value
   const percent = quota ? Math.round((usage / quota) * 100) : 0
   return html`
     <progress class="space" max="100" value=${percent} aria-labelledby="spaceText"></progress>
@@ -60,8 +52,8 @@ settingsTabs.add({
             <p class="muted settings-note">
               Descarta a cópia deste aparelho e baixa tudo de novo da nuvem. Nada é perdido — o Modo Cofre e os anexos ficam intactos.
             </p>
-            <button class="btn" type="button" ?disabled=${!!erasing.what} @click=${confirmClearLocalCache}>
-              ${erasing.what === 'cache' ? icon('loader-circle', 'ic-spin') : ''}<span>Limpar cache local</span>
+            <button class="btn" type="button" ?disabled=${clearing.busy || wiping.busy} @click=${confirmClearLocalCache}>
+              ${spins(clearing.busy)}<span>Limpar cache local</span>
             </button>`
         : ''
     }
@@ -73,7 +65,7 @@ settingsTabs.add({
           : html`Remove todas as threads, projetos e anexos da conta neste aparelho. Não há como desfazer.`
       }
     </p>
-    <button class="btn danger" type="button" ?disabled=${!!erasing.what} @click=${confirmWipeEverything}>
-      ${erasing.what === 'all' ? icon('loader-circle', 'ic-spin') : ''}<span>Apagar todos os dados</span>
+    <button class="btn danger" type="button" ?disabled=${clearing.busy || wiping.busy} @click=${confirmWipeEverything}>
+      ${spins(wiping.busy)}<span>Apagar todos os dados</span>
     </button>`,
 })

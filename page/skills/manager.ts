@@ -1,11 +1,12 @@
 import './manager.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { mayGo, openDialog, tell } from '../kernel/dialog'
+import { pickedFile } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { openThreadContextModal } from '../naming/directive'
 import { activeThread, getThreadKind } from '../threads/thread'
 import type { Skill } from './catalogue'
@@ -24,17 +25,12 @@ import {
 /** What the dialog shows: all skills, one that is written, or what the person adds to a built-in one. */
 type Pane = 'list' | { edits: Skill | null } | { extends: string; from: string }
 
-declare module '../kernel/state' {
-  interface State {
-    skillsPane: Pane
-  }
-}
-accountState(() => ({ skillsPane: 'list' }))
+const shown = ownState('skillsPane', () => ({ pane: 'list' as Pane }))
 
 let leave = () => {}
 
 const show = (next: Pane) => {
-  state.skillsPane = next
+  shown.pane = next
   redraw(() => document.querySelector<HTMLElement>('.modal.skills [data-first]')?.focus())
 }
 
@@ -195,10 +191,7 @@ const listButtons = () => html`
       type="file"
       accept=".json,application/json"
       @change=${(event: Event) => {
-        const field = event.currentTarget as HTMLInputElement
-        const [file] = field.files ?? []
-        // The same file can be chosen again.
-        field.value = ''
+        const file = pickedFile(event)
         if (file) void importSkills(file)
       }}
     />
@@ -215,25 +208,25 @@ const editorButtons = () => html`
   <button class="btn" @click=${back}>Voltar</button>
   <button class="btn go" form="skillsEditor">Salvar</button>`
 
-const titleOf = (shown: Pane) => {
-  if (shown === 'list') return t('Skills')
-  if ('edits' in shown) return shown.edits ? t('Editar skill') : t('Nova skill')
-  return `${t(skillById(shown.extends)?.nome ?? shown.extends)} — ${t('acréscimo seu')}`
+const titleOf = (pane: Pane) => {
+  if (pane === 'list') return t('Skills')
+  if ('edits' in pane) return pane.edits ? t('Editar skill') : t('Nova skill')
+  return `${t(skillById(pane.extends)?.nome ?? pane.extends)} — ${t('acréscimo seu')}`
 }
 
 /** All skills: to switch on and off, to write, and to pass on as a file. */
 export const skillsAbrirModal = () => {
-  state.skillsPane = 'list'
+  shown.pane = 'list'
   leave = openDialog({
     get title() {
-      return titleOf(state.skillsPane)
+      return titleOf(shown.pane)
     },
     look: 'skills',
     body() {
-      const pane = state.skillsPane
+      const { pane } = shown
       if (pane === 'list') return list()
       return 'edits' in pane ? editor(pane.edits) : extraEditor(pane.extends, pane.from)
     },
-    footer: () => (state.skillsPane === 'list' ? listButtons() : editorButtons()),
+    footer: () => (shown.pane === 'list' ? listButtons() : editorButtons()),
   })
 }

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { state } from '../kernel/state'
-import { getStyleDirectiveBlock, type StyleProfile, tellingOf } from './style'
+import { getStyleDirectiveBlock, tellingOf } from './style'
 
-const profile = (fields: Partial<StyleProfile>) => {
+const profile = (fields: Partial<typeof state.styleProfile>) => {
   state.styleProfile = { samples: [], directive: '', count: 0, sinceRegen: 0, tone: '', ...fields }
 }
 beforeEach(() => profile({}))

@@ -15,23 +15,10 @@ interface Sample {
   ts: number
 }
 
-/** How the model speaks to one person: as they chose, and as their stars have taught. */
-export interface StyleProfile {
-  /** The last ones, the oldest first. */
-  samples: Sample[]
-  /** What was learnt, in words for the model. */
-  directive: string
-  /** All ratings since the profile began. */
-  count: number
-  /** Those since something was last learnt. */
-  sinceRegen: number
-  /** Id of the chosen way of speaking; empty for the usual one. */
-  tone: string
-}
-
 declare module '../kernel/state' {
   interface State {
-    styleProfile: StyleProfile
+    /** How the model speaks to this person: as they chose, and as their stars have taught. */
+    styleProfile: ReturnType<typeof read>
   }
 }
 
@@ -45,13 +32,18 @@ type Change = { rated: Sample } | { learnt: string; last: number } | { tone: str
 const numberOf = (value: unknown) => Math.max(0, Number(value) || 0)
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-const read = (stored: unknown): StyleProfile => {
-  const { samples, directive, count, sinceRegen, tone } = (stored ?? {}) as Partial<StyleProfile>
+const read = (stored: unknown) => {
+  const { samples, directive, count, sinceRegen, tone } = (stored ?? {}) as Record<string, unknown>
   return {
-    samples: Array.isArray(samples) ? samples.filter(one => one && typeof one.t === 'string') : [],
+    /** The last ones, the oldest first. */
+    samples: (Array.isArray(samples) ? samples.filter(one => typeof one?.t === 'string') : []) as Sample[],
+    /** What was learnt, in words for the model. */
     directive: textOf(directive),
+    /** All ratings since the profile began. */
     count: numberOf(count),
+    /** Those since something was last learnt. */
     sinceRegen: numberOf(sinceRegen),
+    /** Id of the chosen way of speaking; empty for the usual one. */
     tone: textOf(tone),
   }
 }

@@ -159,9 +159,10 @@ export const credentialFields = ({ fields }: TaskApp) =>
     </label>`,
   )
 
-/** What was typed into those fields, to be sent; null while one is empty. */
+/** What was typed into those fields, to be sent. Fails while one is empty. */
 export const typedCredentials = (form: HTMLFormElement, { id: provider, fields }: TaskApp) => {
   const typed = new FormData(form)
   const values = fields.map(({ k }) => [k, String(typed.get(k)).trim()])
-  return values.every(([, value]) => value) ? { provider, ...Object.fromEntries(values) } : null
+  if (values.some(([, value]) => !value)) throw new Error(t('Preencha todos os campos.'))
+  return { provider, ...Object.fromEntries(values) }
 }

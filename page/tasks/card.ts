@@ -1,13 +1,12 @@
-import { live } from 'lit-html/directives/live.js'
+import { bound, fieldValue, option } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
-import { state } from '../kernel/state'
 import { openIntegrations } from '../settings/integrations'
 import type { ChatMessage } from '../threads/message'
 import { accountName, taskAppById } from './apps'
 import { taskCancelCard, taskCreateNow, tellExpired } from './creation'
-import { type TaskFlow, taskAppSwitch, taskBoardChanged } from './flow'
+import { making, type TaskFlow, taskAppSwitch, taskBoardChanged } from './flow'
 import type { Motivo } from './matching'
 import { reviewHead, storedCard, taskSummary } from './stored-card'
 
@@ -41,69 +40,35 @@ const summary = (flow: TaskFlow) => {
     </div>`
 }
 
+type Choice = Pick<TaskFlow['board'], 'id' | 'name'>
+
 const form = (flow: TaskFlow) => {
   const { app, connected, meta, board, members } = flow
-  const set = (field: 'title' | 'desc' | 'listId' | 'memberId' | 'due') => (event: Event) => {
-    flow[field] = (event.currentTarget as HTMLInputElement).value
+  const select = (label: unknown, now: string, all: Choice[], choose: (value: string) => unknown) =>
+    html`<label><span>${label}</span>
+      <select class="field" ?disabled=${!all.length} @change=${(event: Event) => choose(fieldValue(event))}>
+        ${all.length ? all.map(({ id, name }) => option(now, id, name)) : option('', '', t('Carregando...'))}
+      </select>
+    </label>`
+  const set = (field: 'listId' | 'memberId') => (value: string) => {
+    flow[field] = value
     redraw()
   }
-  const select = (
-    label: unknown,
-    chosen: string,
-    choices: { id: string; name: string }[],
-    change: (event: Event) => void,
-    disabled = false,
-  ) => html`<label><span>${label}</span>
-    <select class="field" ?disabled=${disabled} @change=${change}>
-      ${choices.map(({ id, name }) => html`<option value=${id} .selected=${live(id === chosen)}>${name}</option>`)}
-    </select>
-  </label>`
-  const picked = (event: Event) => (event.currentTarget as HTMLSelectElement).value
-  const people = (members ?? []).map(({ id, fullName, username }) => ({ id, name: fullName || username }))
+  const people = members?.map(({ id, fullName, username }) => ({ id, name: fullName || username }))
+  const apps = connected.map(id => ({ id, name: taskAppById(id).name }))
+  const lists = board.lists.length ? board.lists : [{ id: '', name: t('(quadro sem listas)') }]
   return html`<div class="task-form">
     <label class="whole"><span>Título</span>
-      <input
-        class="field"
-        maxlength="120"
-        autocomplete="off"
-        placeholder="O que precisa ser feito?"
-        .value=${live(flow.title)}
-        @input=${set('title')}
-      />
+      <input class="field" maxlength="120" autocomplete="off" placeholder="O que precisa ser feito?" ${bound(flow, 'title')} />
     </label>
     <label class="whole"><span>Descrição</span>
-      <textarea class="field" rows="7" placeholder="Contexto, passos, decisões..." .value=${live(flow.desc)} @input=${set('desc')}></textarea>
+      <textarea class="field" rows="7" placeholder="Contexto, passos, decisões..." ${bound(flow, 'desc')}></textarea>
     </label>
-    ${
-      connected.length > 1
-        ? select(
-            html`App`,
-            app,
-            connected.map(id => ({ id, name: taskAppById(id).name })),
-            event => void taskAppSwitch(flow, picked(event) as TaskFlow['app']),
-          )
-        : nothing
-    }
-    ${select(html`Quadro`, board.id, meta.boards, event => taskBoardChanged(flow, picked(event)))}
-    ${select(
-      html`Lista`,
-      flow.listId,
-      board.lists.length ? board.lists : [{ id: '', name: t('(quadro sem listas)') }],
-      set('listId'),
-    )}
-    ${
-      members
-        ? select(
-            html`Responsável`,
-            flow.memberId,
-            [{ id: '', name: t('— Sem responsável —') }, ...people],
-            set('memberId'),
-          )
-        : select(html`Responsável`, '', [{ id: '', name: t('Carregando...') }], set('memberId'), true)
-    }
-    <label><span>Prazo (opcional)</span>
-      <input class="field" type="date" .value=${live(flow.due)} @change=${set('due')} />
-    </label>
+    ${apps.length > 1 ? select(html`App`, app, apps, id => taskAppSwitch(flow, id as TaskFlow['app'])) : nothing}
+    ${select(html`Quadro`, board.id, meta.boards, id => taskBoardChanged(flow, id))}
+    ${select(html`Lista`, flow.listId, lists, set('listId'))}
+    ${select(html`Responsável`, flow.memberId, people ? [{ id: '', name: t('— Sem responsável —') }, ...people] : [], set('memberId'))}
+    <label><span>Prazo (opcional)</span><input class="field" type="date" ${bound(flow, 'due')} /></label>
   </div>`
 }
 
@@ -144,7 +109,7 @@ const liveCard = (flow: TaskFlow) => {
 export const taskView = ({ mid, task, remote }: ChatMessage) => {
   // Only whoever asked for it has something to do there.
   if (remote) return storedCard(task!)
-  const flow = state._taskFlow
+  const flow = making.flow
   if (flow?.mid === mid) return liveCard(flow)
   if (task!.step === 'review') {
     const { app, asked } = task!

@@ -39,10 +39,10 @@ const prepare = async (
     const text = 'A conta {app} conectada não tem nenhum quadro/projeto aberto. Crie um no {app} e tente de novo.'
     return { fields: saying({ text, values: { app: taskAppById(app).name } }) }
   }
-  const { titulo: title, descricao: desc } = draft
+  const { title, desc } = draft
   return {
     fields: cardFields({ step: 'review', app, title, desc, fromOrg: meta.source === 'org' }),
-    shown: mid => void beginFlow({ thread, mid, app, connected, meta }, draft),
+    shown: mid => void beginFlow({ thread, mid, app, connected, meta, ...draft }),
   }
 }
 

@@ -5,89 +5,55 @@ import {
   preferTasks,
   type TaskConnection,
   type TaskSource,
-  type TaskStatus,
   taskStatus,
 } from '../../common/tasks'
 import { ask } from '../account/ask'
 import { edition } from '../account/settings'
-import { sure, tell } from '../kernel/dialog'
+import { attempt, newSource } from '../account/source'
+import { sure } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing, redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { html, nothing } from '../kernel/markup'
+import { ownState } from '../kernel/state'
+import { newWork, spins, workLine } from '../kernel/work'
 import { integrations } from '../settings/integrations'
 import { accountName, credentialFields, TASK_APPS, type TaskApp, taskAppButtons, typedCredentials } from './apps'
 
-/** The tool that the tab shows, with what is known of its connections. */
-interface Shown {
-  app: TaskApp
-  status?: TaskStatus
-  failure?: string
-  /** How connecting goes. */
-  said?: { text: string; look: '' | 'says-good' | 'says-bad' }
+/** The tool that the tab shows, and how connecting it goes. */
+const shown = ownState('taskSettings', () => ({ app: TASK_APPS[0], work: newWork() }))
+
+const status = newSource('tasks', () => ask(taskStatus, {}))
+
+/** Shows a tool, and asks how things stand. What was known stays until the answer comes. */
+const pick = (app: TaskApp) => {
+  Object.assign(shown, { app, work: newWork() })
+  return status.load()
 }
 
-declare module '../kernel/state' {
-  interface State {
-    taskSettings: Shown
-  }
-}
-accountState(() => ({ taskSettings: { app: TASK_APPS[0] } }))
-
-/** Shows a tool, and asks how things stand. What was known of it stays until the answer comes. */
-const pickSettingsTaskApp = async (app: TaskApp, known: Partial<Shown> = {}) => {
-  const mine: Shown = { app, ...known }
-  state.taskSettings = mine
-  redraw()
-  try {
-    mine.status = await ask(taskStatus, {})
-  } catch (error) {
-    mine.failure = (error as Error).message
-  }
-  redraw()
-}
-
-/** Changes something about the connections of the tool that shows. */
 const change = async (work: () => Promise<unknown>) => {
-  const { app, status } = state.taskSettings
-  try {
-    await work()
-    if (state.taskSettings.app === app) await pickSettingsTaskApp(app, { status })
-  } catch (error) {
-    await tell((error as Error).message)
-  }
+  if (await attempt(work)) await status.load()
 }
 
-const taskSetPref = (use: TaskSource) => {
-  const provider = state.taskSettings.app.id
-  return change(() => ask(preferTasks, { provider, use }))
-}
+const taskSetPref = (use: TaskSource) => change(() => ask(preferTasks, { provider: shown.app.id, use }))
 
 const taskDisconnectApp = async () => {
-  const { id: provider, name: app } = state.taskSettings.app
+  const { id: provider, name: app } = shown.app
   const question = t('Desconectar a sua conta {app}?\n\nSe a empresa tiver uma conexão, ela volta a valer.', { app })
   if (await sure(question, t('Desconectar'), true)) await change(() => ask(disconnectTasks, { provider }))
 }
 
-const taskConnectApp = async (event: Event) => {
-  const mine = state.taskSettings
-  const { app, status } = mine
-  const say = (text: string, look: NonNullable<Shown['said']>['look'] = '') => {
-    mine.said = { text, look }
-    redraw()
-  }
+const taskConnectApp = (event: Event) => {
+  const { app, work } = shown
   const form = event.currentTarget as HTMLFormElement
-  const account = typedCredentials(form, app)
-  if (!account) return say(t('Preencha todos os campos.'), 'says-bad')
-  say(t('Validando no {app}...', { app: app.name }))
-  try {
-    const { username } = await ask(connectTasks, account)
-    form.reset()
-    const text = t('Conectado como {user}!', { user: accountName(username) })
-    if (state.taskSettings === mine) await pickSettingsTaskApp(app, { status, said: { text, look: 'says-good' } })
-  } catch (error) {
-    say((error as Error).message, 'says-bad')
-  }
+  return work.run(
+    async () => {
+      const { username } = await ask(connectTasks, typedCredentials(form, app))
+      form.reset()
+      await status.load()
+      return { text: t('Conectado como {user}!', { user: accountName(username) }), look: 'says-good' }
+    },
+    t('Validando no {app}...', { app: app.name }),
+  )
 }
 
 const box = (
@@ -124,7 +90,7 @@ const connectForm = ({ hasOwn }: TaskConnection, app: TaskApp) => html`<form @su
     <button class="btn ${hasOwn ? '' : 'go'}">
       ${icon('plug')}${hasOwn ? html`<span>Reconectar</span>` : html`<span>Conectar</span>`}
     </button>
-    <span role="status" id="appConnResult" class=${state.taskSettings.said?.look ?? ''}>${state.taskSettings.said?.text}</span>
+    ${workLine(shown.work)}
   </div>
 </form>`
 
@@ -158,12 +124,12 @@ const ownBox = (connection: TaskConnection, app: TaskApp) => {
 }
 
 const panel = () => {
-  const { app, status, failure } = state.taskSettings
+  const { value, failure } = status
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ')}${failure}</p>`
-  if (!status) return html`<p class="muted">${icon('loader-circle', 'ic-spin')} <span>Verificando conexão...</span></p>`
-  if (!status.feature)
-    return html`<p>${icon('lock')} <span>O comando /task está desativado para a sua conta.</span></p>`
-  const connection = status.apps[app.id]!
+  if (!value) return html`<p class="muted">${spins(true)} <span>Verificando conexão...</span></p>`
+  if (!value.feature) return html`<p>${icon('lock')} <span>O comando /task está desativado para a sua conta.</span></p>`
+  const { app } = shown
+  const connection = value.apps[app.id]!
   return html`${connection.hasOrg ? orgBox(connection, app) : nothing} ${ownBox(connection, app)}`
 }
 
@@ -172,13 +138,13 @@ integrations.add({
   order: 10,
   // The service keeps the credentials: without one there is nothing to connect.
   when: () => !!edition.backend,
-  onShow: () => void pickSettingsTaskApp(state.taskSettings.app),
+  onShow: () => void pick(shown.app),
   view: () => html`<div class="task-settings">
     <h3>Apps de projetos — comando /task</h3>
     <p class="muted settings-note">
       Digite /task no chat para transformar a conversa em uma task pronta no app do seu time. Escolha o app e conecte a sua conta — as credenciais ficam guardadas no servidor seguro, nunca no navegador.
     </p>
-    ${taskAppButtons(state.taskSettings.app.id, app => pickSettingsTaskApp(app, { status: state.taskSettings.status }))}
+    ${taskAppButtons(shown.app.id, pick)}
     <div id="taskAppPanel">${panel()}</div>
   </div>`,
 })

@@ -13,7 +13,7 @@ import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { getThreadKind } from '../threads/thread'
 import { taskAppById } from './apps'
-import { rememberChoices, type TaskFlow } from './flow'
+import { making, rememberChoices, type TaskFlow } from './flow'
 import { cardFields } from './stored-card'
 
 /** Whether the person wants what may be more than they think. */
@@ -71,7 +71,7 @@ const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
 }
 
 const end = (flow: TaskFlow) => {
-  if (state._taskFlow === flow) state._taskFlow = null
+  if (making.flow === flow) making.flow = null
 }
 
 export const taskCreateNow = async (flow: TaskFlow) => {
@@ -86,7 +86,7 @@ export const taskCreateNow = async (flow: TaskFlow) => {
     flow.isEditing = true
     return say(flow.title ? t('Escolha a lista.') : t('Dê um título à task.'))
   }
-  if (flow.busy || !(await agrees(flow)) || flow.busy || state._taskFlow !== flow) return
+  if (flow.busy || !(await agrees(flow)) || flow.busy || making.flow !== flow) return
   flow.busy = 'create'
   say('')
   // The card names somebody for it, who may not have been found yet.

@@ -10,13 +10,13 @@ export const intentIn = (text: string): string | null => (/^\/task(\s|$)/i.test(
 
 /** A task as it was read from a conversation. */
 export interface TaskDraft {
-  titulo: string
+  title: string
   /** Markdown. */
-  descricao: string
+  desc: string
   /** A day as YYYY-MM-DD, or empty. */
-  prazo: string
+  due: string
   /** Who is to do it, as the conversation calls them; or empty. */
-  responsavel: string
+  wantedName: string
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
@@ -29,10 +29,10 @@ export const draftIn = (answer: string): TaskDraft | null => {
   const isDay = /^\d{4}-\d{2}-\d{2}$/.test(day) && !Number.isNaN(Date.parse(day))
   const person = textOf(responsavel)
   return {
-    titulo: textOf(titulo).slice(0, 120),
-    descricao: textOf(descricao),
-    prazo: isDay ? day : '',
-    responsavel: person.toLowerCase() === 'null' ? '' : person,
+    title: textOf(titulo).slice(0, 120),
+    desc: textOf(descricao),
+    due: isDay ? day : '',
+    wantedName: person.toLowerCase() === 'null' ? '' : person,
   }
 }
 
@@ -61,7 +61,7 @@ Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma
  * without an answer, the person writes it.
  */
 export const taskGenerateDraft = async (thread: Thread, intent: string): Promise<TaskDraft> => {
-  const plain = { titulo: intent.slice(0, 120), descricao: '', prazo: '', responsavel: '' }
+  const plain = { title: intent.slice(0, 120), desc: '', due: '', wantedName: '' }
   const asked = thread.messages.filter(({ role }) => role === 'user').length
   if (asked < 2 && !intent) return plain
   try {

@@ -11,7 +11,7 @@ import { announce } from '../kernel/announce'
 import { keep, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import { folderById } from '../threads/folder'
 import type { Thread } from '../threads/thread'
 import { taskAppById } from './apps'
@@ -19,7 +19,7 @@ import type { TaskDraft } from './draft'
 import { type Motivo, personNamed, taskPickBoard } from './matching'
 
 /** The one task that is being made ready. Its card shows it, in whatever thread it stands. */
-export interface TaskFlow {
+export interface TaskFlow extends TaskDraft {
   thread: Thread
   /** The card's message, by its `mid`: a newer copy of the thread may come meanwhile. */
   mid: string
@@ -31,11 +31,6 @@ export interface TaskFlow {
   /** Why this board; nothing once the person chose. */
   motivo?: Motivo
   listId: string
-  title: string
-  desc: string
-  due: string
-  /** Whom the conversation named. */
-  wantedName: string
   /** Nothing until the board's people are there. */
   members?: TaskPerson[]
   /** Ends when they are, and the one who is meant is chosen. */
@@ -49,12 +44,8 @@ export interface TaskFlow {
   mayExist?: boolean
 }
 
-declare module '../kernel/state' {
-  interface State {
-    _taskFlow: TaskFlow | null
-  }
-}
-accountState(() => ({ _taskFlow: null }))
+/** The one that is being made ready now. */
+export const making = ownState('task', () => ({ flow: null as TaskFlow | null }))
 
 /* What was used last, on this device. */
 export const LAST_APP = 'velmora-task-lastapp'
@@ -92,29 +83,15 @@ const loadMembers = async (flow: TaskFlow) => {
   redraw()
 }
 
-type Beginning = Pick<TaskFlow, 'thread' | 'mid' | 'app' | 'connected' | 'meta'>
+type Beginning = Pick<TaskFlow, 'thread' | 'mid' | 'app' | 'connected' | 'meta' | 'isEditing'> & TaskDraft
 
 /** Begins with everything chosen. A task that was being made ready before can't be made any more. */
-export const beginFlow = ({ thread, mid, app, connected, meta }: Beginning, draft: TaskDraft) => {
-  const { board, motivo } = taskPickBoard(meta, { folder: folderById(thread.folder)?.name, last: kept(LAST_BOARD) })
-  const flow: TaskFlow = {
-    thread,
-    mid,
-    app,
-    connected,
-    meta,
-    board,
-    motivo,
-    listId: '',
-    title: draft.titulo,
-    desc: draft.descricao,
-    due: draft.prazo,
-    wantedName: draft.responsavel,
-    memberId: '',
-  }
-  state._taskFlow = flow
-  choose(flow, board)
-  return flow
+export const beginFlow = (beginning: Beginning) => {
+  const { thread, meta } = beginning
+  const found = taskPickBoard(meta, { folder: folderById(thread.folder)?.name, last: kept(LAST_BOARD) })
+  const flow: TaskFlow = { ...beginning, ...found, listId: '', memberId: '' }
+  making.flow = flow
+  choose(flow, flow.board)
 }
 
 export const taskBoardChanged = (flow: TaskFlow, id: string) => {
@@ -131,9 +108,9 @@ export const taskAppSwitch = async (flow: TaskFlow, app: TaskProvider) => {
   try {
     const meta = await ask(taskMeta, { provider: app })
     if (!meta.boards.length) throw new Error(t('Essa conta não tem quadros/projetos abertos.'))
-    const { title: titulo, desc: descricao, due: prazo, wantedName: responsavel } = flow
-    if (state._taskFlow !== flow) return
-    beginFlow({ ...flow, app, meta }, { titulo, descricao, prazo, responsavel }).isEditing = true
+    if (making.flow !== flow) return
+    const { thread, mid, connected, title, desc, due, wantedName } = flow
+    beginFlow({ thread, mid, app, connected, meta, title, desc, due, wantedName, isEditing: true })
   } catch (error) {
     flow.busy = undefined
     flow.said = (error as Error).message

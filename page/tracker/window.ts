@@ -5,21 +5,16 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
 import { parseLocaleDateMs, type Thread } from '../threads/thread'
 import { type Step, trackerKindMeta, trackerParseSteps } from './steps'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The window shows the reasoning as it was written. */
-    trackerRaw: boolean
-  }
-}
-accountState(() => ({ trackerRaw: false }))
+/** Whether the window shows the reasoning as it was written. */
+const shown = ownState('tracker', () => ({ raw: false }))
 
 const toggleTrackerRaw = () => {
-  state.trackerRaw = !state.trackerRaw
+  shown.raw = !shown.raw
   redraw()
 }
 
@@ -70,10 +65,10 @@ export const openTrackerView = (message: ChatMessage, thread: Thread) => {
     look: 'wide tracker',
     body: () => html`<div class="row">
         <p class="muted grow">Como a IA chegou à resposta, passo a passo.</p>
-        <button class="btn small" aria-pressed=${state.trackerRaw} @click=${toggleTrackerRaw}>Ver texto puro</button>
+        <button class="btn small" aria-pressed=${shown.raw} @click=${toggleTrackerRaw}>Ver texto puro</button>
       </div>
       ${
-        state.trackerRaw
+        shown.raw
           ? html`<pre>${longText(reasoning)}</pre>`
           : steps.length
             ? html`<ol>${questionNode(thread, question)} ${steps.map(node)}</ol>`

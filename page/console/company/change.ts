@@ -51,13 +51,11 @@ export const showChange = <T extends object>(record: T, next: Partial<T>, work: 
   const before = { ...record }
   Object.assign(record, next)
   redraw()
-  return attempt(async () => {
-    try {
-      await work()
-    } catch (error) {
+  return attempt(() =>
+    work().catch(error => {
       Object.assign(record, before)
       redraw()
       throw error
-    }
-  })
+    }),
+  )
 }

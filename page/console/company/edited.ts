@@ -1,13 +1,7 @@
 import { changedIn } from '../../../common/saved'
-import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-
-interface Said {
-  text: string
-  look?: 'says-good' | 'says-warn' | 'says-bad'
-}
+import { newWork, workLine } from '../../kernel/work'
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
@@ -18,9 +12,7 @@ export const newEdited = <T extends object>() => {
     /** What it was made from. Saved as a whole, it would undo what others have set meanwhile. */
     before: {} as T,
     now: {} as T,
-    busy: false,
-    /** What came of the last work. */
-    said: undefined as Said | undefined,
+    work: newWork(),
     get isTyped() {
       return !isSame(edited.now, edited.before)
     },
@@ -32,19 +24,6 @@ export const newEdited = <T extends object>() => {
         edited.now = structuredClone(stored)
       }
       return edited.now
-    },
-    touch() {
-      if (!edited.busy) edited.said = undefined
-      redraw()
-    },
-    /** Does something for it, once at a time, and tells what came of that; nothing where the person heard it already. */
-    async work(task: () => Promise<Said | undefined>, begun = '') {
-      if (edited.busy) return
-      Object.assign(edited, { busy: true, said: { text: begun } })
-      redraw()
-      const said = await task().catch((error): Said => ({ text: (error as Error).message, look: 'says-bad' }))
-      Object.assign(edited, { busy: false, said })
-      redraw()
     },
     /** `sent` was saved, and `saved` stands there now. What was typed since stays. */
     settle(sent: T, saved = sent) {
@@ -64,11 +43,5 @@ export const editedAs = <T extends object>(name: string): Edited<T> => {
   return known.value as Edited<T>
 }
 
-/** How it goes, beside the button that saves it. */
-export const savingLine = ({
-  busy,
-  said,
-  isTyped,
-}: Edited<object>) => html`<span role="status" class=${said?.look ?? 'muted'}>
-  ${busy ? icon('loader-circle', 'ic-spin') : ''} ${said?.text || (isTyped && !busy ? t('Ainda não salvo.') : '')}
-</span>`
+/** How saving it goes, beside its button. */
+export const savingLine = ({ work, isTyped }: Edited<object>) => workLine(work, isTyped ? t('Ainda não salvo.') : '')

@@ -8,26 +8,18 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { screens, showScreen } from '../../kernel/screen'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import './panel'
 import { resume } from './resume'
 import { mayOpenConsole, shownRole, type ViewAs } from './role'
 import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The tab of the console that shows, and the part of "Plataforma". */
-    consoleTab: string
-    platformPart: string
-    /** The screen that the console covers. */
-    behindConsole: string
-  }
-}
-accountState(() => ({ consoleTab: 'painel', platformPart: 'ia', behindConsole: 'grid' }))
+/** The tab that shows, the part of "Plataforma", and the screen that the console covers. */
+const shown = ownState('console', () => ({ tab: 'painel', part: 'ia', behind: 'grid' }))
 
 const shownTabs = () => consoleTabs.rows.filter(({ when }) => when?.(shownRole()) ?? true)
-const current = () => shownTabs().find(({ name }) => name === state.consoleTab) ?? shownTabs()[0]
-const currentPart = () => platformParts.get(state.platformPart) ?? platformParts.rows[0]
+const current = () => shownTabs().find(({ name }) => name === shown.tab) ?? shownTabs()[0]
+const currentPart = () => platformParts.get(shown.part) ?? platformParts.rows[0]
 
 consoleTabs.add({
   name: 'plataforma',
@@ -42,20 +34,20 @@ consoleTabs.add({
 
 /** Opens a tab and asks for what it shows. SuperAdmins find people and settings below "Plataforma". */
 const switchAdminTab = (name: string) => {
-  state.consoleTab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
+  shown.tab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
   state.consolePanel = null
-  resume.set(state.consoleTab)
+  resume.set(shown.tab)
   void current().enter?.()
   redraw(() => document.querySelector('.console .scroller')?.scrollTo(0, 0))
 }
 
 const trocarSubAbaPlataforma = (name: string) => {
-  state.platformPart = name
+  shown.part = name
   switchAdminTab('plataforma')
 }
 
 const show = (tab: string) => {
-  if (state.view !== 'console') state.behindConsole = state.view
+  if (state.view !== 'console') shown.behind = state.view
   showScreen('console')
   switchAdminTab(tab)
 }
@@ -64,7 +56,7 @@ export const openAdminConsole = (tab = 'painel') => {
   if (mayOpenConsole()) show(tab)
 }
 
-const closeAdminConsole = () => showScreen(state.behindConsole)
+const closeAdminConsole = () => showScreen(shown.behind)
 
 /** Shows the program as somebody of an organisation sees it, until `null` ends that. Only a SuperAdmin may. */
 export const verComo = (as: ViewAs | null) => {

@@ -2,24 +2,26 @@ import './invite-panel.css'
 import { createInvite } from '../../../common/console/people'
 import { failureBox } from '../../account/source'
 import { tell } from '../../kernel/dialog'
+import { bound } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
+import { newWork, spins } from '../../kernel/work'
 import { change } from './change'
 import { adminCopiarConvite } from './invitation'
 import { invites, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { closePanel, openPanel, panelView } from './panel'
-import { papelLabel, seesPlatform } from './role'
+import { roleOptions } from './person'
+import { seesPlatform } from './role'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** Whom the person is about to invite. It outlasts the panel, since nobody types a hundred addresses twice. */
-    newInvites: { emails: string; role: 'member' | 'orgadmin'; orgId: string | null }
-  }
-}
-accountState(() => ({ newInvites: { emails: '', role: 'member', orgId: null } }))
+/** Whom the person is about to invite. It outlasts the panel, since nobody types a hundred addresses twice. */
+const draft = ownState('newInvites', () => ({
+  emails: '',
+  role: 'member' as 'member' | 'orgadmin',
+  orgId: null as string | null,
+}))
 
 /** Addresses as people paste them: between commas, semicolons or line breaks. */
 export const addressesIn = (text: string) =>
@@ -48,11 +50,9 @@ const line = ({ email, code, failure }: Made) => html`<li class="row">
 
 /** Makes a code for each of many addresses, into one organisation. */
 export const openInvitePanel = (focus: string | null) => {
-  const draft = state.newInvites
   draft.orgId = focus ?? draft.orgId
   let made: Made[] = []
-  let failure = ''
-  let busy = false
+  const work = newWork()
   let isStopped = false
   if (!organisations.value) void organisations.load()
   const chosen = () => (seesPlatform() ? (draft.orgId ?? seenOrganisations()[0]?.orgId ?? null) : null)
@@ -63,10 +63,8 @@ export const openInvitePanel = (focus: string | null) => {
     const { emails: typed, role } = draft
     const emails = addressesIn(typed)
     const orgId = chosen()
-    failure = emails.length ? '' : t('Informe ao menos um e-mail.')
-    if (seesPlatform() && !orgId) failure = t('Crie uma empresa antes (aba Organização).')
-    if (failure || busy) return redraw()
-    busy = true
+    if (seesPlatform() && !orgId) throw new Error(t('Crie uma empresa antes (aba Organização).'))
+    if (!emails.length) throw new Error(t('Informe ao menos um e-mail.'))
     made = []
     const session = state.answers
     for (const email of emails) {
@@ -75,21 +73,20 @@ export const openInvitePanel = (focus: string | null) => {
       made.push(
         await change(createInvite, { email, role, orgId }).then(
           ({ code }) => ({ email, code }),
-          error => ({ email, failure: (error as Error).message }),
+          error => ({ email, failure: error.message }),
         ),
       )
     }
-    busy = false
-    if (state.answers !== session) return
+    if (state.answers !== session) return undefined
     const failed = made.filter(one => one.failure)
     // What is left can be mended and sent again.
     const left = [...failed.map(one => one.email), ...emails.slice(made.length)]
     if (draft.emails === typed) draft.emails = left.join('\n')
-    redraw()
-    await invites.load()
+    void invites.load()
     if (failed.length && !isStopped && state.consolePanel !== panel) {
-      await tell(failed.map(one => `${one.email}: ${one.failure}`).join('\n'))
+      void tell(failed.map(one => `${one.email}: ${one.failure}`).join('\n'))
     }
+    return undefined
   }
 
   const leave = () => {
@@ -100,7 +97,7 @@ export const openInvitePanel = (focus: string | null) => {
   const panel = openPanel('invite', () =>
     panelView({
       title: html`<b>Convidar para a empresa</b>`,
-      submit: enviarConvites,
+      submit: () => work.run(enviarConvites),
       body: html`<div class="console-fields">
           <label>
             <span>E-mails (separe por vírgula ou quebra de linha)</span>
@@ -110,51 +107,34 @@ export const openInvitePanel = (focus: string | null) => {
               rows="3"
               spellcheck="false"
               placeholder="ana@empresa.com, joao@empresa.com"
-              .value=${draft.emails}
-              @input=${({ currentTarget }: Event) => {
-                draft.emails = (currentTarget as HTMLTextAreaElement).value
-              }}
+              ${bound(draft, 'emails')}
             ></textarea>
           </label>
           <label>
             <span>Perfil de quem entrar</span>
-            <select
-              class="field"
-              @change=${({ currentTarget }: Event) => {
-                draft.role = (currentTarget as HTMLSelectElement).value as typeof draft.role
-              }}
-            >
-              ${(['member', 'orgadmin'] as const).map(
-                role => html`<option value=${role} .selected=${draft.role === role}>${t(papelLabel(role))}</option>`,
-              )}
-            </select>
+            <select class="field" ${bound(draft, 'role')}>${roleOptions(['member', 'orgadmin'], draft.role)}</select>
           </label>
           ${
             seesPlatform()
               ? html`<label>
                   <span>Empresa</span>
-                  <select
-                    class="field"
-                    @change=${({ currentTarget }: Event) => {
-                      draft.orgId = (currentTarget as HTMLSelectElement).value || null
-                    }}
-                  >${organisationOptions(seenOrganisations(), chosen())}</select>
+                  <select class="field" ${bound(draft, 'orgId')}>${organisationOptions(seenOrganisations(), chosen())}</select>
                 </label>`
               : nothing
           }
           ${isWaiting() && organisations.failure ? failureBox(organisations.failure, organisations.load) : nothing}
         </div>
-        ${failure ? html`<p class="says-bad" role="alert">${failure}</p>` : nothing}
+        ${work.said?.text ? html`<p class="says-bad" role="alert">${work.said.text}</p>` : nothing}
         <ul class="made-invites" aria-live="polite">${made.map(line)}</ul>
-        ${busy ? html`<p>${icon('loader-circle', 'ic-spin')} <span>Gerando...</span></p>` : nothing}
+        ${work.busy ? html`<p>${spins(true)} <span>Gerando...</span></p>` : nothing}
         ${
-          made.length && !busy
+          made.length && !work.busy
             ? html`<p>Envie cada código para a pessoa — o sistema ainda não dispara e-mail. <span>Cada código só funciona no e-mail para o qual foi gerado.</span></p>`
             : nothing
         }`,
       foot: html`
-        <button class="btn go" ?disabled=${busy || isWaiting()}>${icon('mail')}<span>Gerar convites</span></button>
-        <button class="btn quiet" type="button" @click=${leave}>${made.length && !busy ? t('Fechar') : t('Cancelar')}</button>`,
+        <button class="btn go" ?disabled=${work.busy || isWaiting()}>${icon('mail')}<span>Gerar convites</span></button>
+        <button class="btn quiet" type="button" @click=${leave}>${made.length && !work.busy ? t('Fechar') : t('Cancelar')}</button>`,
     }),
   )
   redraw(() => document.querySelector<HTMLElement>('#convEmails')?.focus())

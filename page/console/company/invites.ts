@@ -3,11 +3,12 @@ import { createInvite, type InviteEntry } from '../../../common/console/people'
 import type { Role } from '../../../common/invites'
 import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
+import { bound, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
-import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { html, nothing } from '../../kernel/markup'
+import { ownState, state } from '../../kernel/state'
 import { change } from './change'
 import { setActive } from './invitation'
 import { focusedOrganisation, invites, organisationName, organisations, seenOrganisations } from './lists'
@@ -15,22 +16,12 @@ import { organisationOptions } from './organisation-choice'
 import { papelLabel, seesPlatform } from './role'
 import { consoleTabs } from './tabs'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The code that is being written. */
-    newInvite: { code: string; role: Role; orgId: string | null }
-  }
-}
-accountState(() => ({ newInvite: { code: '', role: 'domestic', orgId: null } }))
+/** The code that is being written. */
+const draft = ownState('newInvite', () => ({ code: '', role: 'domestic' as Role, orgId: null as string | null }))
 
-const CHOICES: [Role, string][] = [
-  ['domestic', 'Doméstico (pessoal)'],
-  ['orgadmin', 'Admin de empresa'],
-  ['member', 'Membro de empresa'],
-]
+const CHOICES = { domestic: 'Doméstico (pessoal)', orgadmin: 'Admin de empresa', member: 'Membro de empresa' }
 
 const adminCreateInvite = async () => {
-  const draft = state.newInvite
   const code = draft.code.trim().toUpperCase()
   if (!code) return tell(t('Digite um código.'))
   const belongs = seesPlatform() && draft.role !== 'domestic'
@@ -42,13 +33,7 @@ const adminCreateInvite = async () => {
   await invites.load()
 }
 
-const form = () => {
-  const draft = state.newInvite
-  const set = (field: keyof typeof draft) => (event: Event) => {
-    Object.assign(draft, { [field]: (event.currentTarget as HTMLInputElement).value })
-    redraw()
-  }
-  return html`<form class="wraps console-bar" @submit=${adminCreateInvite}>
+const form = () => html`<form class="wraps console-bar" @submit=${adminCreateInvite}>
     <input
       class="field code"
       id="newInviteCode"
@@ -57,18 +42,17 @@ const form = () => {
       spellcheck="false"
       placeholder="NOVO-CODIGO"
       aria-label="Código"
-      .value=${draft.code}
-      @input=${set('code')}
+      ${bound(draft, 'code')}
     />
     ${
       seesPlatform()
-        ? html`<select class="field" id="newInviteRole" aria-label="Papel" @change=${set('role')}>
-              ${CHOICES.map(([role, label]) => html`<option value=${role} .selected=${role === draft.role}>${t(label)}</option>`)}
+        ? html`<select class="field" id="newInviteRole" aria-label="Papel" ${bound(draft, 'role')}>
+              ${Object.entries(CHOICES).map(([role, label]) => option(draft.role, role, t(label)))}
             </select>
             ${
               draft.role === 'domestic'
                 ? nothing
-                : html`<select class="field" id="newInviteOrg" aria-label="Empresa" @change=${set('orgId')}>
+                : html`<select class="field" id="newInviteOrg" aria-label="Empresa" ${bound(draft, 'orgId')}>
                     ${organisationOptions(seenOrganisations(), draft.orgId ?? focusedOrganisation())}
                   </select>`
             }`
@@ -76,7 +60,6 @@ const form = () => {
     }
     <button class="btn go">${icon('plus')}<span>${seesPlatform() ? t('Criar convite') : t('Convidar membro')}</span></button>
   </form>`
-}
 
 /** One for an address, or for administrators, works once. */
 const isUsed = ({ role, uses, email }: InviteEntry) => uses > 0 && (!!email || role === 'orgadmin')

@@ -4,7 +4,7 @@ import { listFeatures } from '../../../common/console/platform'
 import type { Route } from '../../../common/route'
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { seesPlatform, viewedScope } from './role'
 
 /** Everybody whom the signed-in person administers. */
@@ -39,16 +39,11 @@ export const limitsOf = (orgId: string | null) => {
   })
 }
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The organisation whose people and roles a SuperAdmin looks at; the first one until they choose. */
-    chosenOrganisation: string | null
-  }
-}
-accountState(() => ({ chosenOrganisation: null }))
+/** The organisation whose people and roles a SuperAdmin looks at; the first one until they choose. */
+export const chosen = ownState('organisation', () => ({ orgId: '' }))
 
 /** The organisation that the tabs about one are about. Null while there is none. */
 export const focusedOrganisation = (): string | null => {
   const all = seenOrganisations()
-  return (all.find(({ orgId }) => orgId === state.chosenOrganisation) ?? all[0])?.orgId ?? null
+  return (all.find(({ orgId }) => orgId === chosen.orgId) ?? all[0])?.orgId ?? null
 }

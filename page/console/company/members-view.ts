@@ -1,29 +1,21 @@
 import './members.css'
-import { live } from 'lit-html/directives/live.js'
 import type { InviteEntry, MemberEntry } from '../../../common/console/people'
 import { ROLES, type Role } from '../../../common/invites'
+import { bound, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
-import { html, nothing, redraw } from '../../kernel/markup'
-import { state } from '../../kernel/state'
+import { html, nothing } from '../../kernel/markup'
 import { adminCopiarConvite, adminRevogarConvite, openInvitation } from './invitation'
 import { openInvitePanel } from './invite-panel'
 import { members } from './lists'
 import { adminSetRole, adminToggleDisable, mayChange } from './member-changes'
 import { type MemberTab, openMember } from './member-panel'
-import { type MemberFilter, shownMembers } from './members'
+import { memberFilter, shownMembers } from './members'
 import { isOpen } from './panel'
-import { avatarIniciais, tagPapel } from './person'
-import { papelLabel, seesPlatform } from './role'
+import { roleOptions, tagPapel, who } from './person'
+import { seesPlatform } from './role'
 import { rowAction } from './row-action'
-
-const who = (badge: string, name: string, note: string, open?: () => unknown) => {
-  const text = html`${avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
-  return open
-    ? html`<button class="row member" @click=${open}>${text}</button>`
-    : html`<span class="row member">${text}</span>`
-}
 
 const pendingRow = (invite: InviteEntry) => {
   const { code, email, role } = invite
@@ -66,7 +58,7 @@ const roleChoice = (member: MemberEntry) => {
       @blur=${stop}
       @change=${give}
     >
-      ${roles.map(role => html`<option value=${role} .selected=${live(role === member.role)}>${t(papelLabel(role))}</option>`)}
+      ${roleOptions(roles, member.role)}
     </select>
     ${icon('chevron-down')}
   </span>`
@@ -112,13 +104,7 @@ const memberRow = (member: MemberEntry) => {
 }
 
 const filterBar = (orgId: string | null) => {
-  const filter = state.memberFilter
-  const set = (field: keyof MemberFilter) => (event: Event) => {
-    Object.assign(filter, { [field]: (event.currentTarget as HTMLInputElement).value })
-    redraw()
-  }
-  const option = (field: 'papel' | 'status', value: string, label: string) =>
-    html`<option value=${value} .selected=${filter[field] === value}>${label}</option>`
+  const { papel, status } = memberFilter
   return html`<div class="wraps console-bar members-bar">
     <label class="search">
       ${icon('search')}
@@ -129,16 +115,15 @@ const filterBar = (orgId: string | null) => {
         spellcheck="false"
         placeholder="Buscar por nome ou e-mail"
         aria-label="Buscar por nome ou e-mail"
-        .value=${filter.termo}
-        @input=${set('termo')}
+        ${bound(memberFilter, 'termo')}
       />
     </label>
-    <select class="field" aria-label="Perfil" @change=${set('papel')}>
-      ${option('papel', 'todos', t('Todos os perfis'))} ${ROLES.map(role => option('papel', role, t(papelLabel(role))))}
+    <select class="field" aria-label="Perfil" ${bound(memberFilter, 'papel')}>
+      ${option(papel, 'todos', t('Todos os perfis'))} ${roleOptions(ROLES, papel)}
     </select>
-    <select class="field" aria-label="Status" @change=${set('status')}>
-      ${option('status', 'todos', t('Todos os status'))} ${option('status', 'ativo', t('Ativos'))}
-      ${option('status', 'desativado', t('Desativados'))}
+    <select class="field" aria-label="Status" ${bound(memberFilter, 'status')}>
+      ${option(status, 'todos', t('Todos os status'))} ${option(status, 'ativo', t('Ativos'))}
+      ${option(status, 'desativado', t('Desativados'))}
     </select>
     <button class="btn go" title="Convidar membro" aria-label="Convidar membro" @click=${() => openInvitePanel(orgId)}>
       ${icon('user-plus')}<span>Convidar membro</span>

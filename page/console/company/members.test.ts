@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { InviteEntry, MemberEntry } from '../../../common/console/people'
 import { addressesIn } from './invite-panel'
-import { filterMembers, type MemberFilter } from './members'
+import { filterMembers, type memberFilter } from './members'
 
 const person = (uid: string, more: Partial<MemberEntry> = {}): MemberEntry => ({
   uid,
@@ -42,7 +42,7 @@ const codes = [
   code('GONE', { email: 'bia@mar.com', orgId: 'mar', active: false }),
 ]
 
-test.each<[string, Partial<MemberFilter>, string | null, string[]]>([
+test.each<[string, Partial<typeof memberFilter>, string | null, string[]]>([
   ['everybody, with those who were only invited first', {}, null, ['FOR-IVO', 'ana', 'rui', 'eva', 'leo']],
   ['an organisation, with those who help everywhere', {}, 'mar', ['FOR-IVO', 'ana', 'rui', 'eva']],
   [

@@ -1,21 +1,10 @@
 import type { InviteEntry, MemberEntry } from '../../../common/console/people'
-import { accountState, state } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
 import { bare } from '../../kernel/text'
 import { invites, members } from './lists'
 
 /** Which people the list shows. "todos" lets everybody through. */
-export interface MemberFilter {
-  termo: string
-  papel: string
-  status: 'todos' | 'ativo' | 'desativado'
-}
-
-declare module '../../kernel/state' {
-  interface State {
-    memberFilter: MemberFilter
-  }
-}
-accountState(() => ({ memberFilter: { termo: '', papel: 'todos', status: 'todos' } }))
+export const memberFilter = ownState('memberFilter', () => ({ termo: '', papel: 'todos', status: 'todos' }))
 
 export const loadMembers = () => Promise.all([members.load(), invites.load()])
 
@@ -29,7 +18,7 @@ const isPending = ({ active, email, uses }: InviteEntry) => active && !!email &&
 export const filterMembers = (
   people: MemberEntry[],
   codes: InviteEntry[],
-  { termo, papel, status }: MemberFilter,
+  { termo, papel, status }: typeof memberFilter,
   orgId: string | null,
 ): (InviteEntry | MemberEntry)[] => {
   const wanted = bare(termo.trim())
@@ -55,6 +44,6 @@ export const filterMembers = (
 }
 
 export const shownMembers = (orgId: string | null) =>
-  filterMembers(members.value ?? [], invites.value ?? [], state.memberFilter, orgId)
+  filterMembers(members.value ?? [], invites.value ?? [], memberFilter, orgId)
 
 export const memberName = ({ name, uid }: Pick<MemberEntry, 'name' | 'uid'>) => name || uid.slice(0, 10)

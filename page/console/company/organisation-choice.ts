@@ -1,12 +1,13 @@
 import type { Organisation } from '../../../common/console/organisations'
 import { openQuestion } from '../../kernel/dialog'
+import { option } from '../../kernel/fields'
 import { html } from '../../kernel/markup'
 import { organisations } from './lists'
 
 /** Organisations to choose from, the current one chosen. */
 export const organisationOptions = (all: Organisation[], now: string | null) =>
   all.length
-    ? all.map(({ orgId, name }) => html`<option value=${orgId} .selected=${orgId === now}>${name || orgId}</option>`)
+    ? all.map(({ orgId, name }) => option(now, orgId, name || orgId))
     : organisations.value
       ? html`<option value="">(crie uma empresa primeiro)</option>`
       : html`<option value="">Carregando...</option>`

@@ -1,6 +1,7 @@
 import type { MemberEntry } from '../../../common/console/people'
 import type { Role } from '../../../common/invites'
 import { sure } from '../../kernel/dialog'
+import { bound } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -8,7 +9,7 @@ import { bare } from '../../kernel/text'
 import { members, organisations, placeOf } from './lists'
 import { giveRole, mayChange } from './member-changes'
 import { memberName } from './members'
-import { avatarIniciais } from './person'
+import { who } from './person'
 import { papelLabel, seesPlatform } from './role'
 
 /** As many accounts as are offered at once. */
@@ -26,30 +27,25 @@ const remove = async (member: MemberEntry) => {
 }
 
 const person = (member: MemberEntry, note: string, beside: unknown = nothing) => html`<tr>
-  <td>
-    <span class="row member">
-      ${avatarIniciais(member.name || member.email || member.uid)}
-      <span><b class="cut">${memberName(member)}</b><small class="cut">${note}</small></span>
-    </span>
-  </td>
+  <td>${who(member.name || member.email || member.uid, memberName(member), note)}</td>
   <td class="does">${beside}</td>
 </tr>`
 
 /** Who belongs to an organisation, and for a SuperAdmin a way to take an existing account in. */
 export const organisationPeople = (orgId: string) => {
-  let wanted = ''
+  const search = { wanted: '' }
 
   const add = (role: Role, member: MemberEntry, label: string, short: unknown) => {
     const take = async () => {
-      const searched = wanted
-      if ((await setRole(member, role, orgId)) && wanted === searched) wanted = ''
+      const { wanted } = search
+      if ((await setRole(member, role, orgId)) && search.wanted === wanted) search.wanted = ''
       redraw()
     }
     return html`<button class="btn small" type="button" title=${label} aria-label=${label} @click=${take}>${short}</button>`
   }
 
   const offered = (all: MemberEntry[]) => {
-    const term = bare(wanted.trim())
+    const term = bare(search.wanted.trim())
     if (!term) return nothing
     const found = all.filter(
       ({ role, orgId: theirs, name, email }) =>
@@ -77,11 +73,7 @@ export const organisationPeople = (orgId: string) => {
         autocomplete="off"
         spellcheck="false"
         placeholder="Buscar por nome ou e-mail"
-        .value=${wanted}
-        @input=${({ currentTarget }: Event) => {
-          wanted = (currentTarget as HTMLInputElement).value
-          redraw()
-        }}
+        ${bound(search, 'wanted')}
       />
     </label>
     ${offered(all)}

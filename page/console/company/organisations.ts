@@ -5,48 +5,19 @@ import { tell } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
-import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { html, nothing } from '../../kernel/markup'
 import { openOrganisationApps } from '../system/task-apps'
 import { change } from './change'
 import { focusedOrganisation, organisations, seenOrganisations } from './lists'
 import { loadMembers } from './members'
 import { membersView } from './members-view'
 import { openOrganisation } from './organisation-panel'
-import { choiceBar, isOpen } from './panel'
-import { loadProfiles, organisationChoice, profilesView } from './profiles'
+import { isOpen } from './panel'
+import { inParts } from './parts'
+import { organisationChoice, profiles } from './profiles'
 import { seesPlatform } from './role'
 import { rowAction } from './row-action'
 import { consoleTabs } from './tabs'
-
-declare module '../../kernel/state' {
-  interface State {
-    organisationPart: 'empresas' | 'usuarios' | 'perfis'
-  }
-}
-accountState(() => ({ organisationPart: 'empresas' }))
-
-const enter = async () => {
-  await organisations.load()
-  if (state.organisationPart === 'usuarios') await loadMembers()
-  if (state.organisationPart === 'perfis') await loadProfiles()
-}
-
-const switcher = () =>
-  choiceBar(
-    [
-      ['empresas', t('Empresas')],
-      ['usuarios', t('Usuários')],
-      ['perfis', t('Perfis e cotas')],
-    ],
-    state.organisationPart,
-    part => {
-      state.organisationPart = part
-      state.consolePanel = null
-      void enter()
-      redraw()
-    },
-  )
 
 const adminCreateOrg = async (event: Event) => {
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
@@ -81,11 +52,11 @@ const row = (one: Organisation) => {
   </tr>`
 }
 
-const listView = () => {
+const listView = (bar: unknown) => {
   const all = seenOrganisations()
   return html`<header class="row console-head">
       <h2>Organização</h2>
-      ${switcher()}
+      ${bar}
       <p>${
         seesPlatform()
           ? html`<span>O teto é o limite máximo que o admin da empresa poderá repartir entre os membros. Use</span> <b>Membros</b>
@@ -105,21 +76,30 @@ const listView = () => {
     )}`
 }
 
+/** Shows the people of one organisation. */
+const peopleView = (bar: unknown) =>
+  organisations.view(() => {
+    const orgId = focusedOrganisation()
+    return orgId
+      ? membersView(orgId, t('Usuários desta empresa.'), [organisationChoice(loadMembers), bar])
+      : html`<header class="row console-head"><h2>Membros e acessos</h2>${bar}</header>
+          <p class="console-card console-empty">Nenhuma empresa ainda.</p>`
+  })
+
+const parts = inParts('organisationPart', {
+  empresas: { label: 'Empresas', enter: () => {}, view: listView },
+  usuarios: { label: 'Usuários', enter: loadMembers, view: peopleView },
+  perfis: profiles,
+})
+
 consoleTabs.add({
   name: 'empresas',
   label: 'Organização',
   icon: 'building-2',
   order: 40,
-  enter,
-  view() {
-    if (state.organisationPart === 'perfis') return profilesView(switcher())
-    if (state.organisationPart === 'empresas') return listView()
-    return organisations.view(() => {
-      const orgId = focusedOrganisation()
-      return orgId
-        ? membersView(orgId, t('Usuários desta empresa.'), [organisationChoice(loadMembers), switcher()])
-        : html`<header class="row console-head"><h2>Membros e acessos</h2>${switcher()}</header>
-            <p class="console-card console-empty">Nenhuma empresa ainda.</p>`
-    })
+  async enter() {
+    await organisations.load()
+    await parts.enter()
   },
+  view: parts.view,
 })

@@ -1,5 +1,6 @@
 import './panel.css'
 import { attempt, type Source } from '../../account/source'
+import { choiceBar } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -72,15 +73,6 @@ export const panelView = ({ badge, title, note, head, body, foot, submit }: Part
   ${foot ? html`<footer>${foot}</footer>` : nothing}
 </form>`
 
-/** A row of choices of which one is on. */
-export const choiceBar = <T extends string>(choices: [T, unknown][], now: T, choose: (one: T) => unknown) =>
-  html`<div class="seg">
-    ${choices.map(
-      ([name, label]) =>
-        html`<button type="button" class=${name === now ? 'active' : ''} aria-pressed=${name === now} @click=${() => choose(name)}>${label}</button>`,
-    )}
-  </div>`
-
 /** What a panel shows of its record at a time. */
 interface RecordPart {
   label: string
@@ -123,11 +115,13 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
     const { name, parts, foot, ...rest } = view(record, tab, show)
     const all = Object.entries(parts).filter((part): part is [string, RecordPart] => !!part[1])
     const { title, body, yes, save, foot: own } = (all.find(([name]) => name === tab) ?? all[0])[1]
-    const labels = all.map(([name, { label }]): [string, string] => [name, label])
     return panelView({
       ...rest,
       title: html`${title} ${name}`,
-      head: labels.length > 1 ? choiceBar(labels, tab, show) : nothing,
+      head:
+        all.length > 1
+          ? choiceBar(tab, show, Object.fromEntries(all.map(([name, { label }]) => [name, label])))
+          : nothing,
       body,
       foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : own}
         <button class="btn quiet ${own ? 'spare' : ''}" type="button" @click=${closePanel}>${yes ? t('Cancelar') : t('Fechar')}</button>

@@ -1,37 +1,11 @@
 import { t } from '../../kernel/language'
-import { redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { state } from '../../kernel/state'
 import { loadMembers } from './members'
 import { membersView } from './members-view'
-import { choiceBar } from './panel'
-import { loadProfiles, profilesView } from './profiles'
+import { inParts } from './parts'
+import { profiles } from './profiles'
 import { seesPlatform } from './role'
 import { type ConsolePart, consoleTabs, platformParts } from './tabs'
-
-declare module '../../kernel/state' {
-  interface State {
-    /** Whether the people show or what their roles may use. */
-    peoplePart: 'lista' | 'perfis'
-  }
-}
-accountState(() => ({ peoplePart: 'lista' }))
-
-const enter = () => (state.peoplePart === 'perfis' ? loadProfiles() : loadMembers())
-
-const switcher = () =>
-  choiceBar(
-    [
-      ['lista', t('Lista de usuários')],
-      ['perfis', t('Perfis e cotas')],
-    ],
-    state.peoplePart,
-    part => {
-      state.peoplePart = part
-      state.consolePanel = null
-      void enter()
-      redraw()
-    },
-  )
 
 const whose = () =>
   seesPlatform()
@@ -42,11 +16,14 @@ const people: ConsolePart = {
   name: 'usuarios',
   label: 'Usuários',
   icon: 'users',
-  enter,
-  view: () =>
-    state.peoplePart === 'perfis'
-      ? profilesView(switcher())
-      : membersView(state.viewAs?.orgId ?? null, whose(), switcher()),
+  ...inParts('peoplePart', {
+    lista: {
+      label: 'Lista de usuários',
+      enter: loadMembers,
+      view: bar => membersView(state.viewAs?.orgId ?? null, whose(), bar),
+    },
+    perfis: profiles,
+  }),
 }
 
 // Whoever runs the platform finds its people below "Plataforma".

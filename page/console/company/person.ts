@@ -1,4 +1,6 @@
 import './person.css'
+import type { Role } from '../../../common/invites'
+import { option } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { coopInitials } from '../../kernel/person'
@@ -17,12 +19,23 @@ export const avatarIniciais = (who: string) => {
   return html`<span class="who-badge" style="--who: hsl(${hueOf(text)} 52% 46%)" aria-hidden="true">${coopInitials(text)}</span>`
 }
 
+/** Who somebody is, in a list; `open` leads to more. */
+export const who = (badge: string, name: string, note: string, open?: () => unknown) => {
+  const text = html`${avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
+  return open
+    ? html`<button class="row member" @click=${open}>${text}</button>`
+    : html`<span class="row member">${text}</span>`
+}
+
 export const ROLE_COLORS: Record<string, string> = {
   superadmin: '#d93b3b',
   orgadmin: '#7c6ff7',
   member: '#2fa36b',
   domestic: '#7d7f99',
 }
+
+export const roleOptions = (roles: readonly Role[], now: string) =>
+  roles.map(role => option(now, role, t(papelLabel(role))))
 
 export const tagPapel = (role: string) =>
   html`<span class="role-tag" style="--role: ${ROLE_COLORS[role] ?? ROLE_COLORS.domestic}">${t(papelLabel(role))}</span>`

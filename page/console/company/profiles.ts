@@ -3,37 +3,32 @@ import type { Grants, Switches } from '../../../common/access'
 import { saveRoleProfile } from '../../../common/console/organisations'
 import type { Role } from '../../../common/invites'
 import { changed, changedIn } from '../../../common/saved'
-import { fieldValue } from '../../kernel/fields'
+import { bound } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
 import { change } from './change'
 import { editedAs, savingLine } from './edited'
-import { focusedOrganisation, type Limits, limitsOf, organisations, seenOrganisations } from './lists'
+import { chosen, focusedOrganisation, type Limits, limitsOf, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { quotaForm } from './quotas'
 import { papelLabel, seesPlatform } from './role'
 import { exceptionsForm } from './switches'
 
-declare module '../../kernel/state' {
-  interface State {
-    openProfile: Role
-  }
-}
-accountState(() => ({ openProfile: 'member' }))
+const open = ownState('openProfile', () => ({ role: 'member' as Role }))
 
 /** All others belong to no organisation, or to the whole platform. */
 const ROLES_WITH_PROFILE: Role[] = ['orgadmin', 'member']
 
-export const loadProfiles = async () => {
+const loadProfiles = async () => {
   if (!organisations.value) await organisations.load()
   const orgId = focusedOrganisation()
   if (orgId) await limitsOf(orgId).load()
 }
 
 const profileForm = (orgId: string, all: Limits) => {
-  const role = state.openProfile
+  const { role } = open
   const limits = limitsOf(orgId)
   const profile = editedAs<{ grants: Grants; features: Switches }>(`${orgId}/${role}`)
   const { grants, features } = profile.over({
@@ -41,7 +36,7 @@ const profileForm = (orgId: string, all: Limits) => {
     features: all.roleFeatures[role] ?? {},
   })
   const save = () =>
-    profile.work(async () => {
+    profile.work.run(async () => {
       const { before } = profile
       const sent = structuredClone(profile.now)
       // Another administrator may have switched something since this was opened.
@@ -57,7 +52,7 @@ const profileForm = (orgId: string, all: Limits) => {
       await limits.load()
       return { text: t('Perfil salvo.'), look: 'says-good' }
     })
-  return html`<form class="role-profile" @submit=${save} @input=${profile.touch}>
+  return html`<form class="role-profile" @submit=${save} @input=${profile.work.forget}>
     <h3>${t(papelLabel(role))}</h3>
     <p class="muted">
       Vale para todos deste perfil na empresa. A cota de uma pessoa específica, definida na aba anterior, tem prioridade sobre isto. O teto da empresa capa os dois.
@@ -78,24 +73,19 @@ const profileForm = (orgId: string, all: Limits) => {
 export const organisationChoice = (choose: () => unknown) => {
   const all = seenOrganisations()
   if (!seesPlatform() || all.length < 2) return nothing
-  return html`<select
-    class="field organisation-choice"
-    aria-label="Empresa"
-    @change=${(event: Event) => {
-      state.chosenOrganisation = fieldValue(event)
-      choose()
-    }}
-  >${organisationOptions(all, focusedOrganisation())}</select>`
+  return html`<select class="field organisation-choice" aria-label="Empresa" ${bound(chosen, 'orgId', choose)}>
+    ${organisationOptions(all, focusedOrganisation())}
+  </select>`
 }
 
 const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
   <h3>Perfis</h3>
   ${(perfis ?? ROLES_WITH_PROFILE).map(
     role => html`<button
-      class="nav ${role === state.openProfile ? 'on' : ''}"
-      aria-pressed=${role === state.openProfile}
+      class="nav ${role === open.role ? 'on' : ''}"
+      aria-pressed=${role === open.role}
       @click=${() => {
-        state.openProfile = role
+        open.role = role
         redraw()
       }}
     ><span class="cut">${t(papelLabel(role))}</span></button>`,
@@ -104,8 +94,8 @@ const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
 </nav>`
 
 /** What each role of an organisation may use. */
-export const profilesView = (switcher: unknown) => html`
-  <header class="row console-head"><h2>Perfis e cotas</h2>${organisationChoice(loadProfiles)} ${switcher}</header>
+const view = (bar: unknown) => html`
+  <header class="row console-head"><h2>Perfis e cotas</h2>${organisationChoice(loadProfiles)} ${bar}</header>
   ${organisations.view(() => {
     const orgId = focusedOrganisation()
     if (!orgId) {
@@ -117,3 +107,5 @@ export const profilesView = (switcher: unknown) => html`
       all => html`<div class="console-card profiles">${chooser(all)} ${profileForm(orgId, all)}</div>`,
     )
   })}`
+
+export const profiles = { label: 'Perfis e cotas', enter: loadProfiles, view }

@@ -1,6 +1,6 @@
 import './switches.css'
 import type { Switches } from '../../../common/access'
-import { bound, options } from '../../kernel/fields'
+import { bound, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
@@ -48,14 +48,7 @@ export const exceptionsForm = (switches: Switches, integrations: Integration[], 
       <span>${t(label)}</span>
       <span class="choice">
         <select class=${{ '': '', on: 'says-good', off: 'says-bad' }[now.is]} ${bound(now, 'is', choose)}>
-          ${options(
-            [
-              ['', inherit],
-              ['on', t('Ligado')],
-              ['off', t('Desligado')],
-            ],
-            now.is,
-          )}
+          ${option(now.is, '', inherit)} ${option(now.is, 'on', t('Ligado'))} ${option(now.is, 'off', t('Desligado'))}
         </select>
         ${icon('chevron-down')}
       </span>

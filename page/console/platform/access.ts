@@ -21,7 +21,7 @@ const save = <T extends object>(
   done: string,
   send: (sent: T) => Promise<unknown>,
 ) =>
-  form.work(async () => {
+  form.work.run(async () => {
     const sent = structuredClone(form.now)
     if (!(await attempt(() => send(sent)))) return undefined
     form.settle(sent)
@@ -30,7 +30,7 @@ const save = <T extends object>(
   })
 
 const foot = (form: Edited<object>, label: string) => html`
-  <button class="btn ${form.isTyped ? 'go' : ''}" ?disabled=${form.busy}>${label}</button> ${savingLine(form)}`
+  <button class="btn ${form.isTyped ? 'go' : ''}" ?disabled=${form.work.busy}>${label}</button> ${savingLine(form)}`
 
 const COLUMNS = { member: 'Membro', domestic: 'Doméstico', orgadmin: 'Admin empresa' }
 type Column = keyof typeof COLUMNS
@@ -58,7 +58,7 @@ const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) =
             <td>${t(label)}</td>
             ${columns.map(
               ([role, column]) => html`<td><label>
-                <input type="checkbox" id="role_${role}_${id}" aria-label="${t(label)} — ${t(column)}" ${switchBox(all[role], id, form.touch)} />
+                <input type="checkbox" id="role_${role}_${id}" aria-label="${t(label)} — ${t(column)}" ${switchBox(all[role], id, form.work.forget)} />
               </label></td>`,
             )}
           </tr>`,
@@ -90,7 +90,7 @@ const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
         type="number"
         min="1"
         max="100000"
-        ${bound(form.over({ typed: String(dailyMessages) }), 'typed', form.touch)}
+        ${bound(form.over({ typed: String(dailyMessages) }), 'typed', form.work.forget)}
       />
       ${foot(form, t('Salvar'))}
     </div>

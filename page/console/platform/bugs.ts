@@ -45,39 +45,27 @@ const picture = (bug: Bug) => {
   return ''
 }
 
-/** Changes a report where it lies and then in the list, which may have been read again meanwhile; or says that it couldn't. */
-const changed = async ({ id }: Bug, work: Promise<unknown>, follow: (listed: Bug, all: Bug[]) => void) => {
+/** Changes a report where it lies, and shows what lies there then. */
+const change = async (work: Promise<unknown>, undo = () => {}) => {
   try {
     await work
   } catch {
-    coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
-    return false
+    undo()
+    redraw()
+    return coopToast(t('Não deu para mudar o relatório. Tente de novo.'))
   }
-  const all = bugs.value ?? []
-  const listed = all.find(bug => bug.id === id)
-  if (listed) follow(listed, all)
-  redraw()
-  return true
+  await bugs.load()
 }
 
 const settle = async (bug: Bug) => {
-  const before = bug.status
-  const status = before === 'aberto' ? 'resolvido' : 'aberto'
-  const mark = (listed: Bug) => {
-    listed.status = status
-  }
-  mark(bug)
+  const { id, status: before } = bug
+  bug.status = before === 'aberto' ? 'resolvido' : 'aberto'
   redraw()
-  if (await changed(bug, writeStatus(bug.id, status), mark)) return
-  bug.status = before
-  redraw()
+  await change(writeStatus(id, bug.status), () => Object.assign(bug, { status: before }))
 }
 
-const remove = async (bug: Bug) => {
-  if (!(await sure(t('Excluir este relatório de erro?'), t('Excluir'), true))) return
-  await changed(bug, removeBug(bug.id), (listed, all) => {
-    all.splice(all.indexOf(listed), 1)
-  })
+const remove = async ({ id }: Bug) => {
+  if (await sure(t('Excluir este relatório de erro?'), t('Excluir'), true)) await change(removeBug(id))
 }
 
 const card = (bug: Bug) => {

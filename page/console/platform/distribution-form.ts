@@ -1,4 +1,5 @@
 import { ALLOWED_COMMANDS } from '../../../common/mcp/servers'
+import { bound, choiceBar } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
@@ -56,9 +57,6 @@ const field = ({ fields, explained }: ServerForm, { name, label, help, example =
     if (!explained.delete(name)) explained.add(name)
     redraw()
   }
-  const hear = ({ currentTarget }: Event) => {
-    fields[name] = (currentTarget as HTMLInputElement).value
-  }
   const id = `mcpAdm-${name}`
   return html`<div>
     <div class="row">
@@ -75,8 +73,8 @@ const field = ({ fields, explained }: ServerForm, { name, label, help, example =
     ${explained.has(name) ? html`<p class="console-note">${t(help)}</p>` : ''}
     ${
       name === 'env'
-        ? html`<textarea class="field" id=${id} rows="3" spellcheck="false" .value=${fields.env} @input=${hear}></textarea>`
-        : html`<input class="field" id=${id} autocomplete="off" placeholder=${t(example)} .value=${fields[name]} @input=${hear} />`
+        ? html`<textarea class="field" id=${id} rows="3" spellcheck="false" ${bound(fields, 'env')}></textarea>`
+        : html`<input class="field" id=${id} autocomplete="off" placeholder=${t(example)} ${bound(fields, name)} />`
     }
   </div>`
 }
@@ -89,10 +87,7 @@ const pasted = (form: ServerForm) => html`<div>
     rows="7"
     spellcheck="false"
     placeholder=${RECIPES}
-    .value=${form.recipe}
-    @input=${({ currentTarget }: Event) => {
-      form.recipe = (currentTarget as HTMLTextAreaElement).value
-    }}
+    ${bound(form, 'recipe')}
   ></textarea>
   <p class="console-note">
     Aceita um endereço https (servidor na nuvem: o login abre no navegador, sem instalar nada), a linha "mcp add" da documentação do servidor ou o JSON com "mcpServers". A distribuição só leva comandos da whitelist ou endereços https; o resto é recusado com um aviso.
@@ -101,23 +96,15 @@ const pasted = (form: ServerForm) => html`<div>
 
 /** What a server is, pasted as its documentation tells it or field by field. */
 export const mcpAdmFormHtml = (form: ServerForm) => {
-  const mode = (name: ServerForm['mode'], symbol: string, label: string) => html`<button
-    type="button"
-    class=${form.mode === name ? 'active' : ''}
-    aria-pressed=${form.mode === name}
-    @click=${() => {
-      form.mode = name
-      redraw()
-    }}
-  >${icon(symbol)}<span>${label}</span></button>`
-  return html`<form
-    class="server-form"
-    novalidate
-    @submit=${() => mcpAdmSalvar(form)}
-  >
-    <div class="seg">
-      ${mode('campos', 'keyboard', t('Campos (avançado)'))} ${mode('json', 'clipboard-paste', t('Colar JSON (recomendado)'))}
-    </div>
+  const choose = (mode: ServerForm['mode']) => {
+    form.mode = mode
+    redraw()
+  }
+  return html`<form class="server-form" novalidate @submit=${() => mcpAdmSalvar(form)}>
+    ${choiceBar(form.mode, choose, {
+      campos: html`${icon('keyboard')}<span>Campos (avançado)</span>`,
+      json: html`${icon('clipboard-paste')}<span>Colar JSON (recomendado)</span>`,
+    })}
     ${form.mode === 'json' ? pasted(form) : FIELDS.map(one => field(form, one))}
     <div class="row">
       <button class="btn go" ?disabled=${!!form.isSaving}>${icon('save')}<span>Salvar</span></button>

@@ -6,7 +6,7 @@ import { newSource } from '../../account/source'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { accountState, state } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
 import { mcpParseJsonConfig } from '../../mcp/servers/recipe'
 import { change, newWatch } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
@@ -30,32 +30,29 @@ export interface ServerForm {
   isSaving?: boolean
 }
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The organisation that a SuperAdmin chose among the tool servers; empty for their own. Seen as somebody else, it waits. */
-    distributionOrg: string
-    distributionForm: ServerForm | null
-    /** Whom the recommended servers go to at a click. */
-    catalogueScope: Scope
-  }
-}
-accountState(() => ({ distributionOrg: '', distributionForm: null, catalogueScope: 'global' }))
+export const chosen = ownState('distribution', () => ({
+  /** The organisation that a SuperAdmin chose; empty for their own. Seen as somebody else, it waits. */
+  orgId: '',
+  form: null as ServerForm | null,
+  /** Whom the recommended servers go to at a click. */
+  scope: 'global' as Scope,
+}))
 
 export const distribution = newSource('distribution', () =>
-  ask(readDistribution, seesPlatform() && state.distributionOrg ? { orgId: state.distributionOrg } : viewedScope()),
+  ask(readDistribution, seesPlatform() && chosen.orgId ? { orgId: chosen.orgId } : viewedScope()),
 )
 
 const isOther = newWatch()
 
 export const enterDistribution = () => {
-  if (isOther()) state.distributionForm = null
+  if (isOther()) chosen.form = null
   return distribution.load()
 }
 
 const NEW: Fields = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
 
 export const mcpAdmEditar = (scope: Scope, server?: DistributedServer) => {
-  state.distributionForm = {
+  chosen.form = {
     scope,
     server,
     mode: server ? 'campos' : 'json',
@@ -67,15 +64,14 @@ export const mcpAdmEditar = (scope: Scope, server?: DistributedServer) => {
 }
 
 export const mcpAdmCancelarEd = () => {
-  state.distributionForm = null
+  chosen.form = null
   redraw()
 }
 
-export const mcpAdmTrocarOrg = (orgId: string) => {
-  state.distributionOrg = orgId
-  state.distributionForm = null
+export const mcpAdmTrocarOrg = () => {
+  chosen.form = null
   // Whoever gives a server before the answer comes gives it to the one that they chose.
-  distribution.value = { ...distribution.value!, orgId: orgId || null, org: [] }
+  distribution.value = { ...distribution.value!, orgId: chosen.orgId || null, org: [] }
   return distribution.load()
 }
 
@@ -86,12 +82,12 @@ const inOrder = newLine()
 
 /** Gives people another list, and answers whether the service took it. */
 export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> => {
-  const { orgId: chosen } = distribution.value!
-  const orgId = scope === 'org' && chosen ? { orgId: chosen } : {}
+  const { orgId } = distribution.value!
+  const of = scope === 'org' && orgId ? { orgId } : {}
   return inOrder(async () => {
     try {
-      const { [scope]: now } = await ask(readDistribution, orgId)
-      await change(saveDistribution, { scope, ...orgId, servers: changed(now) })
+      const { [scope]: now } = await ask(readDistribution, of)
+      await change(saveDistribution, { scope, ...of, servers: changed(now) })
       // The lists on screen may be others by now.
       await distribution.load()
       coopToast(t('Distribuição MCP salva.'))
@@ -130,9 +126,9 @@ export const mcpAdmSalvar = async (form: ServerForm) => {
   redraw()
   const isDone = await mcpAdmGravar(form.scope, changed)
   form.isSaving = false
-  if (isDone && state.distributionForm === form) state.distributionForm = null
+  if (isDone && chosen.form === form) chosen.form = null
   redraw()
 }
 
 /** Whoever runs one organisation gives to its people alone. */
-export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? state.catalogueScope : 'org')
+export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? chosen.scope : 'org')

@@ -4,6 +4,7 @@ import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
+import { newWork } from '../../kernel/work'
 import { loadBase } from '../../knowledge/bases'
 import { type Analysis, analysisView, findAnalysis } from '../../knowledge/viewer'
 import { change } from '../company/change'
@@ -14,32 +15,30 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
   const base = { scope: 'project', projectId } as const
   let analysis: Analysis | undefined
   let isWriting = false
-  let isSaving = false
+  const work = newWork()
 
   const write = () => {
     isWriting = true
     redraw(() => document.getElementById('akbDocEdit')?.focus())
   }
-  const save = async (event: Event) => {
+  const save = (event: Event) => {
     const field = (event.currentTarget as Element).querySelector('textarea')!
     const md = field.value
-    isSaving = true
-    redraw()
-    await attempt(async () => {
-      if (!md.trim()) throw new Error(t('O conteúdo .md não pode ficar vazio.'))
-      const saved = await saveOver(
-        { md: analysis?.md ?? '' },
-        { md },
-        (text, from) => change(updateDocument, { ...base, ...text, docKey: doc.key, from }),
-        theirs => theirs.md,
-      )
-      if (!saved) return
-      analysis = { ...analysis, ...saved }
-      isWriting = field.value !== md
-      void loadBase(base)
+    return work.run(async () => {
+      await attempt(async () => {
+        if (!md.trim()) throw new Error(t('O conteúdo .md não pode ficar vazio.'))
+        const saved = await saveOver(
+          { md: analysis?.md ?? '' },
+          { md },
+          (text, from) => change(updateDocument, { ...base, ...text, docKey: doc.key, from }),
+          theirs => theirs.md,
+        )
+        if (!saved) return
+        analysis = { ...analysis, ...saved }
+        isWriting = field.value !== md
+        void loadBase(base)
+      })
     })
-    isSaving = false
-    redraw()
   }
 
   const leave = openDialog({
@@ -55,7 +54,7 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
       <button class="btn" @click=${() => leave()}>Fechar</button>
       ${
         isWriting
-          ? html`<button class="btn go" form="akbDoc" ?disabled=${isSaving}>${icon('save')}<span>Salvar</span></button>`
+          ? html`<button class="btn go" form="akbDoc" ?disabled=${work.busy}>${icon('save')}<span>Salvar</span></button>`
           : html`<button class="btn" ?disabled=${!doc.canChange || !analysis || !!analysis.failure} @click=${write}>
               ${icon('pen')}<span>Editar</span>
             </button>`

@@ -18,13 +18,15 @@ import { adminKnowledgeManage, organisationBase, sharesBases, shortDate } from '
 const summary = newSource('knowledge', () => ask(knowledgeSummary, {}).then(({ projects }) => projects))
 
 /** Does something with a project, and shows what came of it. */
-const acting = (work: () => Promise<unknown>) => async () => {
-  if (!(await attempt(async () => refuseWhileLooking()))) return
-  await work()
-  await summary.load()
-}
+const acting =
+  <About extends unknown[]>(work: (...about: About) => Promise<unknown>, ...about: About) =>
+  async () => {
+    if (!(await attempt(async () => refuseWhileLooking()))) return
+    await work(...about)
+    await summary.load()
+  }
 
-const create = acting(() => knowledgeCreateBase(t('Nome do novo projeto:')))
+const create = () => acting(knowledgeCreateBase, t('Nome do novo projeto:'))()
 const newProject = () =>
   html`<button class="btn go" @click=${create}>${icon('plus')}<span>Novo projeto de conhecimento</span></button>`
 
@@ -46,25 +48,9 @@ const projectRow = (project: KnowledgeSummary) => {
           ? rowAction('folder-open', t('Editar base (documentos)'), name, () => adminKnowledgeManage(id))
           : ''
       }
-      ${rowAction(
-        'pen',
-        t('Renomear'),
-        name,
-        acting(() => renameBase(id, name)),
-      )}
-      ${rowAction(
-        'eraser',
-        t('Limpar base'),
-        name,
-        acting(() => clearBase(id, name)),
-      )}
-      ${rowAction(
-        'trash-2',
-        t('Apagar projeto'),
-        name,
-        acting(() => deleteBase(id, name)),
-        'ends',
-      )}
+      ${rowAction('pen', t('Renomear'), name, acting(renameBase, id, name))}
+      ${rowAction('eraser', t('Limpar base'), name, acting(clearBase, id, name))}
+      ${rowAction('trash-2', t('Apagar projeto'), name, acting(deleteBase, id, name), 'ends')}
     </td>
   </tr>`
 }

@@ -1,11 +1,12 @@
 import type { KnowledgeDocument, KnowledgeStatus } from '../../../common/knowledge'
 import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
+import { bound, option, pickedFile } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { kbRemoveDoc } from '../../knowledge/actions'
 import { analyse, analysesOf, analysisLine } from '../../knowledge/analysis'
 import { problem } from '../../knowledge/base-view'
@@ -17,13 +18,9 @@ import { refuseWhileLooking } from '../company/change'
 import { rowAction } from '../company/row-action'
 import { akbOpenDoc } from './document'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The project whose documents the console shows; the first one until somebody chose. */
-    consoleProject: string
-  }
-}
-accountState(() => ({ consoleProject: '' }))
+/** The project whose documents the console shows; the first one until somebody chose. */
+const open = ownState('consoleProject', () => ({ projectId: '' }))
+
 /** The most that the service takes, in MB. */
 const MOST = 12
 
@@ -34,19 +31,16 @@ const MOST = 12
 export const sharesBases = () => shared().length > 0 && !state.viewAs
 
 const shared = () => state.kbProjects.filter(({ isOwn }) => !isOwn)
-const chosen = () => (projectById(state.consoleProject) ?? shared()[0]).id
+const chosen = () => (projectById(open.projectId) ?? shared()[0]).id
 
 export const adminKnowledgeManage = (projectId: string) => {
-  state.consoleProject = projectId
+  open.projectId = projectId
   void loadBase({ scope: 'project', projectId })
   redraw(() => document.getElementById('akbSection')?.scrollIntoView({ behavior: 'smooth' }))
 }
 
-const addFile = async ({ currentTarget }: Event, added: () => unknown) => {
-  const input = currentTarget as HTMLInputElement
-  const file = input.files?.[0]
-  // The same file can be picked again.
-  input.value = ''
+const addFile = async (event: Event, added: () => unknown) => {
+  const file = pickedFile(event)
   if (!file) return
   const refusal = whyNotTaken(file, MOST)
   if (refusal) return tell(refusal)
@@ -108,16 +102,12 @@ export const organisationBase = (added: () => unknown) => {
   const projectId = chosen()
   const base = { scope: 'project', projectId } as const
   const { status, failure } = knownBase(base)
-  const choose = ({ currentTarget }: Event) => {
-    state.consoleProject = (currentTarget as HTMLSelectElement).value
-    void loadBase({ scope: 'project', projectId: state.consoleProject })
-  }
   return html`<section class="console-card organisation-base" id="akbSection">
     ${heading()}
     <p class="muted">Confira a análise (.md) e os anexos da base selecionada; adicione, edite ou remova documentos.</p>
     <div class="row">
-      <select class="field" aria-label=${t('Base de Conhecimento')} @change=${choose}>
-        ${shared().map(({ id, name }) => html`<option value=${id} .selected=${id === projectId}>${name}</option>`)}
+      <select class="field" aria-label=${t('Base de Conhecimento')} ${bound(open, 'projectId', () => loadBase({ scope: 'project', ...open }))}>
+        ${shared().map(({ id, name }) => option(projectId, id, name))}
       </select>
       <label class="btn">
         ${icon('plus')}<span>Adicionar arquivo</span>

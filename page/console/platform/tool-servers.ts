@@ -1,11 +1,11 @@
 import './tool-servers.css'
 import type { DistributedServer } from '../../../common/mcp/servers'
 import { sure } from '../../kernel/dialog'
+import { bound, choiceBar, option } from '../../kernel/fields'
 import { isPhone } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { state } from '../../kernel/state'
 import { type CatalogueEntry, catalogueView } from '../../mcp/servers/catalogue'
 import { organisations } from '../company/lists'
 import { seesPlatform } from '../company/role'
@@ -13,6 +13,7 @@ import { rowAction } from '../company/row-action'
 import { consoleTabs } from '../company/tabs'
 import { placed, without } from './distributed'
 import {
+  chosen,
   distribution,
   enterDistribution,
   mcpAdmCatEscopoEfetivo,
@@ -45,7 +46,7 @@ const serverRow = (scope: Scope, server: DistributedServer) => {
 }
 
 const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
-  const form = state.distributionForm
+  const form = chosen.form
   return html`<section class="console-card distributed" data-scope=${scope}>
     ${title}
     ${list.length ? html`<ul>${list.map(server => serverRow(scope, server))}</ul>` : html`<p class="faint">Nada distribuído ainda.</p>`}
@@ -59,13 +60,9 @@ const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
 
 const companies = ({ orgId }: Distribution) => html`<label class="row">
   <span>Empresa:</span>
-  <select class="field" @change=${({ currentTarget }: Event) => mcpAdmTrocarOrg((currentTarget as HTMLSelectElement).value)}>
-    <option value="" .selected=${!state.distributionOrg}>
-      ${orgId || state.distributionOrg ? t('(minha empresa)') : t('(minha empresa — nenhuma)')}
-    </option>
-    ${(organisations.value ?? []).map(
-      one => html`<option value=${one.orgId} .selected=${one.orgId === state.distributionOrg}>${one.name}</option>`,
-    )}
+  <select class="field" ${bound(chosen, 'orgId', mcpAdmTrocarOrg)}>
+    ${option(chosen.orgId, '', orgId || chosen.orgId ? t('(minha empresa)') : t('(minha empresa — nenhuma)'))}
+    ${organisations.value?.map(one => option(chosen.orgId, one.orgId, one.name))}
   </select>
 </label>`
 
@@ -82,14 +79,10 @@ const organisationSection = (all: Distribution) => {
 
 const catalogue = (all: Distribution) => {
   const scope = mcpAdmCatEscopoEfetivo()
-  const target = (name: Scope, symbol: string, label: string) => html`<button
-    class=${scope === name ? 'active' : ''}
-    aria-pressed=${scope === name}
-    @click=${() => {
-      state.catalogueScope = name
-      redraw()
-    }}
-  >${icon(symbol)}<span>${label}</span></button>`
+  const choose = (next: Scope) => {
+    chosen.scope = next
+    redraw()
+  }
   const give = ({ nome, desc, url }: CatalogueEntry) =>
     mcpAdmGravar(scope, list => placed(list, { nome, descricao: desc, command: '', args: [], env: {}, url }))
   return catalogueView({
@@ -98,9 +91,10 @@ const catalogue = (all: Distribution) => {
     ),
     isFolded: isPhone(),
     extra: seesPlatform()
-      ? html`<div class="seg">
-          ${target('global', 'globe', t('Distribuir global'))} ${target('org', 'building-2', t('Distribuir p/ empresa'))}
-        </div>`
+      ? choiceBar(scope, choose, {
+          global: html`${icon('globe')}<span>Distribuir global</span>`,
+          org: html`${icon('building-2')}<span>Distribuir p/ empresa</span>`,
+        })
       : '',
     foot: entry =>
       all[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)

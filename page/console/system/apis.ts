@@ -13,7 +13,6 @@ import { newSource } from '../../account/source'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { apiDirectory } from '../../models/directory'
 import { onCatalogo } from '../../models/providers'
@@ -52,7 +51,7 @@ const list = newApiList({
   isFixed: ({ id }) => Object.hasOwn(apis.value!.builtIn, id),
   removal: id => `${t('Remover a LLM "')}${id}${t('"? Os usuários deixam de poder usá-la.')}`,
   chips: ({ shared }) => (shared ? html`<span class="chip">compartilhada</span>` : ''),
-  saved: () => coopToast(t('API salva.')),
+  saved: 'API salva.',
   end: ({ hasKey }) => keyState(hasKey),
 })
 

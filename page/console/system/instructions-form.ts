@@ -13,31 +13,26 @@ import { below } from '../../chat/prompt'
 import { leadFocus } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { invalidateUserFeatures } from '../../models/features'
 import { change } from '../company/change'
 import { editedAs } from '../company/edited'
 import { seesPlatform, viewedScope } from '../company/role'
 import { saveOver } from '../company/saving'
 
-declare module '../../kernel/state' {
-  interface State {
-    /** The organisation whose instructions a SuperAdmin writes; empty for the platform's. */
-    instructionsOf: string
-  }
-}
-accountState(() => ({ instructionsOf: '' }))
+/** The organisation whose instructions a SuperAdmin writes; empty for the platform's. */
+export const chosen = ownState('instructions', () => ({ orgId: '' }))
 
 const scope = () => {
   if (!seesPlatform()) return viewedScope()
-  return state.instructionsOf ? { orgId: state.instructionsOf } : {}
+  return chosen.orgId ? { ...chosen } : {}
 }
 
 /** What is stored. Only organisations have a profile; a text tells why theirs can't be shown. */
 export const instructions = () => {
   const of = scope()
-  const isPlatform = seesPlatform() && !state.instructionsOf
-  return newSource(`instructions/${state.instructionsOf}`, async () => {
+  const isPlatform = seesPlatform() && !chosen.orgId
+  return newSource(`instructions/${chosen.orgId}`, async () => {
     const [{ texto, ativo, herdado }, company] = await Promise.all([
       ask(readInstructions, of),
       isPlatform ? null : ask(readProfile, of).catch(error => (error as Error).message),
@@ -46,18 +41,18 @@ export const instructions = () => {
   })
 }
 
-export const profileForm = () => editedAs<OrganisationProfile>(`profile/${state.instructionsOf}`)
-export const textForm = () => editedAs<Instructions>(`text/${state.instructionsOf}`)
+export const profileForm = () => editedAs<OrganisationProfile>(`profile/${chosen.orgId}`)
+export const textForm = () => editedAs<Instructions>(`text/${chosen.orgId}`)
 
 export const enterInstructions = () => {
-  for (const form of [profileForm(), textForm()]) if (!form.isTyped) form.touch()
+  for (const form of [profileForm(), textForm()]) if (!form.isTyped) form.work.forget()
   return instructions().load()
 }
 
 export const salvarPerfilEmpresa = () => {
   const form = profileForm()
   const of = scope()
-  return form.work(async () => {
+  return form.work.run(async () => {
     const sent = structuredClone(form.now)
     const saved = await saveOver(
       form.before,
@@ -76,7 +71,7 @@ export const salvarPerfilEmpresa = () => {
 export const sugerirInstrucoes = (nome: string) => {
   const text = textForm()
   const form = profileForm()
-  return form.work(async () => {
+  return form.work.run(async () => {
     const answer = await change(suggestInstructions, { nome, ...form.now, ...scope() })
     if (!answer.ok) return { text: refusalText(answer) ?? t('Não consegui gerar.'), look: 'says-bad' }
     text.now.texto = below(text.now.texto, answer.rascunho)
@@ -94,7 +89,7 @@ export const salvarAdminPrompt = () => {
   const form = textForm()
   const { load } = instructions()
   const of = scope()
-  return form.work(async () => {
+  return form.work.run(async () => {
     const { featuresEpoch: epoch } = state
     const typed = { ...form.now }
     const saved = await saveOver(

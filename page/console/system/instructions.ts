@@ -2,7 +2,7 @@ import './instructions.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { type OrganisationProfile, TEAM_SIZES } from '../../../common/console/organisations'
 import { failureBox } from '../../account/source'
-import { bound, options } from '../../kernel/fields'
+import { bound, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
@@ -11,6 +11,7 @@ import { savingLine } from '../company/edited'
 import { organisations } from '../company/lists'
 import { seesPlatform } from '../company/role'
 import {
+  chosen,
   enterInstructions,
   instructions,
   profileForm,
@@ -37,14 +38,14 @@ const TIMES_SUGERIDOS = [
 const LONGEST = 4000
 
 /** While one of them is worked on, nothing else begins: a draft changes the text. */
-const isBusy = () => profileForm().busy || textForm().busy
+const isBusy = () => profileForm().work.busy || textForm().work.busy
 
 const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationProfile }) => {
   const form = profileForm()
   const perfil = form.over(stored)
   const text = (field: 'site' | 'setor', label: unknown, placeholder: string, longest: number) => html`<label>
     ${label}
-    <input class="field" maxlength=${longest} placeholder=${placeholder} ${bound(perfil, field, form.touch)} />
+    <input class="field" maxlength=${longest} placeholder=${placeholder} ${bound(perfil, field, form.work.forget)} />
   </label>`
   return html`<form class="console-card system-form" @submit=${salvarPerfilEmpresa}>
     <h3>Perfil da empresa</h3>
@@ -55,11 +56,8 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
       ${text('setor', html`<span>Setor (em poucas palavras)</span>`, t('engenharia civil, agência de publicidade, clínica...'), 200)}
       <label>
         <span>Tamanho</span>
-        <select class="field" ${bound(perfil, 'tamanho', form.touch)}>
-          ${options(
-            TEAM_SIZES.map(size => [size, size || t('— escolha —')]),
-            perfil.tamanho,
-          )}
+        <select class="field" ${bound(perfil, 'tamanho', form.work.forget)}>
+          ${TEAM_SIZES.map(size => option(perfil.tamanho, size, size || t('— escolha —')))}
         </select>
       </label>
     </div>
@@ -69,7 +67,7 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
         const now = { uses: perfil.times.includes(team) }
         const choose = () => {
           perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? now.uses : perfil.times.includes(one)))
-          form.touch()
+          form.work.forget()
         }
         return html`<label class="row check"><input type="checkbox" ${bound(now, 'uses', choose)} /><span>${t(team)}</span></label>`
       })}
@@ -113,12 +111,12 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
       maxlength=${LONGEST}
       aria-label="Instruções"
       placeholder="Ex.: Somos uma empresa de engenharia civil. Cite a norma ABNT quando fizer sentido. Não sugira ferramentas fora da lista aprovada pelo TI."
-      ?readonly=${profileForm().busy}
-      ${bound(now, 'texto', form.touch)}
+      ?readonly=${profileForm().work.busy}
+      ${bound(now, 'texto', form.work.forget)}
     ></textarea>
     <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${now.texto.length} / ${LONGEST}</small></p>
     <label class="row check">
-      <input type="checkbox" ${bound(now, 'ativo', form.touch)} />
+      <input type="checkbox" ${bound(now, 'ativo', form.work.forget)} />
       <span>Enviar estas instruções em todas as mensagens</span>
     </label>
     <p class="muted explains">
@@ -133,17 +131,15 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
 
 /** There may be thousands of organisations, and a key typed below draws the page again. */
 const scopeChoice = () => {
-  const choices = (): [string, string][] => [
-    ['', t('Padrão da plataforma (vale para quem não tiver o próprio)')],
-    ...(organisations.value ?? []).map(({ orgId, name }): [string, string] => [
-      orgId,
-      t('Empresa: {nome}', { nome: name || orgId }),
-    ]),
+  const { orgId: now } = chosen
+  const choices = () => [
+    option(now, '', t('Padrão da plataforma (vale para quem não tiver o próprio)')),
+    organisations.value?.map(({ orgId, name }) => option(now, orgId, t('Empresa: {nome}', { nome: name || orgId }))),
   ]
   return html`<label class="scope-choice">
     <span>O que você está editando</span>
-    <select class="field" ${bound(state, 'instructionsOf', enterInstructions)}>
-      ${guard([organisations.value, state.instructionsOf, state.i18nLang], () => options(choices(), state.instructionsOf))}
+    <select class="field" ${bound(chosen, 'orgId', enterInstructions)}>
+      ${guard([organisations.value, now, state.i18nLang], choices)}
     </select>
   </label>`
 }

@@ -8,9 +8,11 @@ import {
 import { ask } from '../../account/ask'
 import { attempt, newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
+import { option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, redraw } from '../../kernel/markup'
+import { html } from '../../kernel/markup'
+import { newWork, spins } from '../../kernel/work'
 import { change } from '../company/change'
 import { rowAction } from '../company/row-action'
 
@@ -20,15 +22,11 @@ const search = newSource('search', async () => (await ask(listSearch, {})).provi
 
 /** A new service, or one that is there with its key left as it is. */
 const adminEditSearch = (record?: SearchProvider) => {
-  let busy = false
-  let refused = ''
-  const save = async (event: Event) => {
-    if (busy) return
+  const work = newWork()
+  const save = (event: Event) => {
     const typed = new FormData(event.currentTarget as HTMLFormElement)
     const text = (name: string) => String(typed.get(name) ?? '').trim()
-    busy = true
-    redraw()
-    try {
+    return work.run(async () => {
       const id = record?.id ?? text('id').toLowerCase()
       if (!record && search.value?.some(one => one.id === id)) throw new Error(t('Este ID já existe. Escolha outro.'))
       await change(saveSearch, {
@@ -41,11 +39,7 @@ const adminEditSearch = (record?: SearchProvider) => {
       })
       leave()
       await search.load()
-    } catch (error) {
-      refused = (error as Error).message
-    }
-    busy = false
-    redraw()
+    })
   }
   const leave = openDialog({
     get title() {
@@ -59,7 +53,7 @@ const adminEditSearch = (record?: SearchProvider) => {
       <label>
         <span>Tipo</span>
         <select class="field" name="kind">
-          ${SEARCH_KINDS.map(kind => html`<option value=${kind} ?selected=${kind === record?.kind}>${KINDS[kind]}</option>`)}
+          ${SEARCH_KINDS.map(kind => option(record?.kind, kind, KINDS[kind]))}
         </select>
       </label>
       <label>
@@ -84,11 +78,11 @@ const adminEditSearch = (record?: SearchProvider) => {
       <label class="row whole check">
         <input type="checkbox" name="active" ?checked=${record?.active !== false} /><span>Ativo</span>
       </label>
-      ${refused ? html`<p class="whole says-bad" role="alert">${refused}</p>` : ''}
+      ${work.said?.text ? html`<p class="whole says-bad" role="alert">${work.said.text}</p>` : ''}
     </form>`,
     footer: () => html`
       <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
-      <button class="btn go" form="searchForm" ?disabled=${busy}>${busy ? icon('loader-circle', 'ic-spin') : ''}<span>Salvar</span></button>`,
+      <button class="btn go" form="searchForm" ?disabled=${work.busy}>${spins(work.busy)}<span>Salvar</span></button>`,
   })
 }
 

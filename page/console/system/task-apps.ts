@@ -2,121 +2,76 @@ import './task-apps.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { integrationStatus, type Organisation, setIntegration } from '../../../common/console/organisations'
 import { ask } from '../../account/ask'
+import { newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
+import { newWork, spins } from '../../kernel/work'
 import { accountName, credentialFields, type TaskApp, taskAppButtons, typedCredentials } from '../../tasks/apps'
 import { change } from '../company/change'
 
 /** How an organisation's account of a tool stands. */
-export interface TeamAccount {
-  connected: boolean
-  username: string
-}
+export const teamAccount = (orgId: string, { id: provider }: TaskApp) =>
+  newSource(`team/${provider}/${orgId}`, () => ask(integrationStatus, { orgId, provider }))
 
-/** The tool that the dialog shows. */
-interface Shown {
-  app?: TaskApp
-  account?: TeamAccount
-  /** Why nobody knows how it stands. */
-  failure?: string
-  busy?: boolean
-  /** Why the last change wasn't made. */
-  refused?: string
-}
-
-const status = ({ account, failure }: Shown) => {
+const status = ({ value: account, failure }: ReturnType<typeof teamAccount>) => {
   if (failure) return html`<p class="says-bad" role="alert">${failure}</p>`
-  if (!account) return html`<p class="muted">${icon('loader-circle', 'ic-spin')} <span>Verificando...</span></p>`
+  if (!account) return html`<p class="muted">${spins(true)} <span>Verificando...</span></p>`
   if (!account.connected) return html`<p class="muted">${icon('plug')} <span>Nenhuma conexão ainda.</span></p>`
   const [before, after] = t('Conectada como {user}. Salvar de novo substitui as credenciais.').split('{user}')
   return html`<p>${icon('circle-check', 'says-good')} <span>${before}<b>${accountName(account.username)}</b>${after}</span></p>`
 }
 
-/**
- * Where an organisation gets the accounts that its people make tasks with. `follow` hears of every change; without an `app`
- * the person picks one first.
- */
-export const openOrganisationApps = (
-  { orgId, name }: Pick<Organisation, 'orgId' | 'name'>,
-  picked?: TaskApp,
-  follow?: (app: TaskApp, account: TeamAccount) => void,
-) => {
-  let shown: Shown = {}
-  const pick = async (app: TaskApp) => {
-    const mine: Shown = { app }
-    shown = mine
-    redraw()
-    try {
-      mine.account = await ask(integrationStatus, { orgId, provider: app.id })
-    } catch (error) {
-      mine.failure = (error as Error).message
+/** Where an organisation gets the accounts that its people make tasks with. Without an `app` the person picks one first. */
+export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId' | 'name'>, app?: TaskApp) => {
+  let work = newWork()
+  const pick = (next: TaskApp) => {
+    app = next
+    work = newWork()
+    void teamAccount(orgId, app).load()
+  }
+
+  const form = (app: TaskApp) => {
+    const account = teamAccount(orgId, app)
+    const mine = work
+    const alter = (alters: () => Promise<string>, isConnected: boolean, said: (user: string) => string) =>
+      mine.run(async () => {
+        const username = await alters()
+        account.value = { connected: isConnected, username }
+        coopToast(said(accountName(username)))
+        if (work === mine) leave()
+      })
+    const save = (event: Event) =>
+      alter(
+        async () => {
+          const typed = typedCredentials(event.currentTarget as HTMLFormElement, app)
+          return (await change(setIntegration, { orgId, ...typed })).username
+        },
+        true,
+        user => t('Conexão {app} salva ({user}).', { app: app.name, user }),
+      )
+    const remove = async () => {
+      if (!(await sure(t('Remover a conexão {app} desta empresa?', { app: app.name }), t('Remover'), true))) return
+      await alter(
+        async () => (await change(setIntegration, { orgId, provider: app.id, remove: true })).username,
+        false,
+        () => t('Conexão {app} removida.', { app: app.name }),
+      )
     }
-    redraw()
+    return html`<div class="row">
+        ${status(account)}
+        <button class="btn small" type="button" ?disabled=${mine.busy || account.value?.connected === false} @click=${remove}>Desconectar</button>
+      </div>
+      <form id="teamAccount" @submit=${save}>
+        ${credentialFields(app)}
+        <p class="muted">
+          ${t('Use uma conta {app} da equipe (com acesso aos quadros/projetos da empresa). Todos os membros sem conexão própria criarão tasks por ela.', { app: app.name })}
+        </p>
+        ${mine.said?.text ? html`<p class="says-bad" role="alert">${mine.said.text}</p>` : nothing}
+      </form>`
   }
-
-  const alter = async (app: TaskApp, work: () => Promise<TeamAccount>, said: (account: TeamAccount) => string) => {
-    const mine = shown
-    if (mine.busy) return
-    mine.busy = true
-    mine.refused = ''
-    redraw()
-    try {
-      const account = await work()
-      follow?.(app, account)
-      coopToast(said(account))
-      if (shown === mine) leave()
-    } catch (error) {
-      mine.refused = (error as Error).message
-    }
-    mine.busy = false
-    redraw()
-  }
-
-  const save = (event: Event, app: TaskApp) => {
-    const account = typedCredentials(event.currentTarget as HTMLFormElement, app)
-    if (!account) {
-      shown.refused = t('Preencha todos os campos.')
-      return redraw()
-    }
-    void alter(
-      app,
-      async () => ({ connected: true, username: (await change(setIntegration, { orgId, ...account })).username }),
-      ({ username }) => t('Conexão {app} salva ({user}).', { app: app.name, user: accountName(username) }),
-    )
-  }
-
-  const remove = async (app: TaskApp) => {
-    if (!(await sure(t('Remover a conexão {app} desta empresa?', { app: app.name }), t('Remover'), true))) return
-    await alter(
-      app,
-      async () => {
-        await change(setIntegration, { orgId, provider: app.id, remove: true })
-        return { connected: false, username: '' }
-      },
-      () => t('Conexão {app} removida.', { app: app.name }),
-    )
-  }
-
-  const form = (app: TaskApp) => html`
-    <div class="row">
-      ${status(shown)}
-      <button
-        class="btn small"
-        type="button"
-        ?disabled=${shown.busy || shown.account?.connected === false}
-        @click=${() => remove(app)}
-      >Desconectar</button>
-    </div>
-    <form id="teamAccount" @submit=${(event: Event) => save(event, app)}>
-      ${credentialFields(app)}
-      <p class="muted">
-        ${t('Use uma conta {app} da equipe (com acesso aos quadros/projetos da empresa). Todos os membros sem conexão própria criarão tasks por ela.', { app: app.name })}
-      </p>
-      ${shown.refused ? html`<p class="says-bad" role="alert">${shown.refused}</p>` : nothing}
-    </form>`
 
   const leave = openDialog({
     get title() {
@@ -126,17 +81,13 @@ export const openOrganisationApps = (
       <p class="muted">
         Escolha o app para configurar a conexão da equipe. Ela vale para todos os membros que não conectarem (ou não preferirem) a própria conta.
       </p>
-      ${taskAppButtons(shown.app?.id ?? '', pick)} ${shown.app ? keyed(shown.app.id, form(shown.app)) : nothing}
+      ${taskAppButtons(app?.id ?? '', pick)} ${app ? keyed(app.id, form(app)) : nothing}
     </div>`,
-    footer: () => {
-      const { app, busy } = shown
-      if (!app) return html`<button class="btn" @click=${() => leave()}>Fechar</button>`
-      return html`
-        <button class="btn" @click=${() => leave()}>Cancelar</button>
-        <button class="btn go" form="teamAccount" ?disabled=${busy}>
-          ${busy ? icon('loader-circle', 'ic-spin') : ''}<span>Salvar conexão</span>
-        </button>`
-    },
+    footer: () =>
+      app
+        ? html`<button class="btn" @click=${() => leave()}>Cancelar</button>
+            <button class="btn go" form="teamAccount" ?disabled=${work.busy}>${spins(work.busy)}<span>Salvar conexão</span></button>`
+        : html`<button class="btn" @click=${() => leave()}>Fechar</button>`,
   })
-  if (picked) void pick(picked)
+  if (app) pick(app)
 }

@@ -1,0 +1,26 @@
+import { choiceBar } from '../../kernel/fields'
+import { t } from '../../kernel/language'
+import { redraw } from '../../kernel/markup'
+import { ownState, state } from '../../kernel/state'
+
+interface Part {
+  /** Portuguese; translated when shown. */
+  label: string
+  enter: () => unknown
+  /** Shows where `bar` stands, which leads to the other parts. */
+  view: (bar: unknown) => unknown
+}
+
+/** A tab of several parts, the first of which shows until the person chooses. */
+export const inParts = (name: string, parts: Record<string, Part>) => {
+  const chosen = ownState(name, () => ({ part: Object.keys(parts)[0] }))
+  const enter = () => parts[chosen.part].enter()
+  const choose = (part: string) => {
+    chosen.part = part
+    state.consolePanel = null
+    void enter()
+    redraw()
+  }
+  const labels = () => Object.fromEntries(Object.entries(parts).map(([part, { label }]) => [part, t(label)]))
+  return { enter, view: () => parts[chosen.part].view(choiceBar(chosen.part, choose, labels())) }
+}

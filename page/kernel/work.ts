@@ -1,0 +1,39 @@
+import { icon } from './icon'
+import { html, redraw } from './markup'
+
+/** What came of something, in words for the person. */
+export interface Said {
+  text: string
+  look?: 'says-good' | 'says-warn' | 'says-bad'
+}
+
+/** Something that a form does, once at a time, and what came of it last. */
+export const newWork = () => {
+  const work = {
+    busy: false,
+    said: undefined as Said | undefined,
+    /** `begun` shows meanwhile. Who heard already how it ended is told nothing more. */
+    async run(task: () => Promise<Said | undefined>, begun = '') {
+      if (work.busy) return
+      Object.assign(work, { busy: true, said: { text: begun } })
+      redraw()
+      const said = await task().catch((error): Said => ({ text: (error as Error).message, look: 'says-bad' }))
+      Object.assign(work, { busy: false, said })
+      redraw()
+    },
+    /** The person goes on: what came of the last one is old news. */
+    forget() {
+      if (!work.busy) work.said = undefined
+      redraw()
+    },
+  }
+  return work
+}
+export type Work = ReturnType<typeof newWork>
+
+export const spins = (busy: boolean) => (busy ? icon('loader-circle', 'ic-spin') : '')
+
+/** How it goes, beside the button that began it; `rest` is said while there is nothing to tell. */
+export const workLine = ({ busy, said }: Work, rest = '') => html`<span role="status" class=${said?.look ?? 'muted'}>
+  ${spins(busy)} ${said?.text || (busy ? '' : rest)}
+</span>`
