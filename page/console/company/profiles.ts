@@ -52,7 +52,7 @@ const profileForm = (orgId: string, all: Limits) => {
       await limits.load()
       return { text: t('Perfil salvo.'), look: 'says-good' }
     })
-  return html`<form class="role-profile" @submit=${save} @input=${profile.work.forget}>
+  return html`<form class="role-profile" @submit=${save} @change=${profile.work.forget}>
     <h3>${t(papelLabel(role))}</h3>
     <p class="muted">
       Vale para todos deste perfil na empresa. A cota de uma pessoa específica, definida na aba anterior, tem prioridade sobre isto. O teto da empresa capa os dois.
