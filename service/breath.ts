@@ -1,4 +1,4 @@
-import { answering } from './memory'
+import { askerOf } from './memory'
 
 /** When the work that is being done now first asked for how long; 0 after a break. */
 let since = 0
@@ -15,15 +15,35 @@ export const isLong = () => {
   return false
 }
 
+/** Milliseconds of long work that each had, and when that was counted. Half as much counts a second later. */
+const had = new Map<string, { time: number; at: number }>()
+
+const hadLately = (name: string) => {
+  const { time, at } = had.get(name) ?? { time: 0, at: 0 }
+  return time * 0.5 ** ((performance.now() - at) / 1000)
+}
+
+const count = (name: string, time: number) => {
+  // What is for everybody always comes first.
+  if (!name) return
+  const sum = hadLately(name) + time
+  had.delete(name)
+  had.set(name, { time: sum, at: performance.now() })
+  for (const oldest of had.keys()) {
+    if (hadLately(oldest) >= 1) break
+    had.delete(oldest)
+  }
+}
+
 /** The long work that rests, by whom it is for. */
 const resting = new Map<string, (() => void)[]>()
 
-/** Goes on with one of them, and serves everybody else before the next: whoever has many waits for their own. */
+/** Goes on with one of them, and serves everybody else before the next: whoever had much lately waits for their own. */
 const goOn = () => {
-  const [[name, works]] = resting as unknown as [[string, (() => void)[]]]
+  const name = [...resting.keys()].reduce((a, b) => (hadLately(b) < hadLately(a) ? b : a))
+  const works = resting.get(name)!
   const next = works.shift()!
-  resting.delete(name)
-  if (works.length) resting.set(name, works)
+  if (!works.length) resting.delete(name)
   if (resting.size) setImmediate(goOn)
   beginAnew()
   next()
@@ -32,9 +52,10 @@ const goOn = () => {
 /** Lets everybody else be served. */
 export const rest = () =>
   new Promise<void>(done => {
-    const { kind, name } = answering.getStore()?.whose() ?? { kind: 'accounts', name: '' }
+    const { kind, name } = askerOf()
     // All strangers are one.
     const asker = kind === 'accounts' ? name : kind
+    if (since) count(asker, performance.now() - since)
     if (!resting.size) setImmediate(goOn)
     const works = resting.get(asker)
     if (works) works.push(done)

@@ -126,3 +126,8 @@ export type Memory = ReturnType<typeof watchMemory>
 
 /** The share of the request that is being answered: whatever the answer gathers on its way counts for it. */
 export const answering = new AsyncLocalStorage<Share>()
+
+/** For what the service does by itself, or for everybody at once. */
+const service: Asker = { kind: 'accounts', name: '' }
+
+export const askerOf = (share = answering.getStore()): Asker => share?.whose() ?? service

@@ -48,7 +48,7 @@ const withoutFiles = (text: string) =>
 const SETUP = `MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…"}' npm start`
 
 /** Of a longer text it reads the beginning only: others are waiting to be served. */
-const LONGEST = 1_000_000
+const LONGEST = 50_000
 
 const closingOf = ({ summary }: Words) => `[[RESUMO]]${summary}[[/RESUMO]]`
 

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { WebSocket } from 'ws'
@@ -70,20 +71,16 @@ const post = async (url: string, body: object | Buffer, token = '', headers = {}
   return answer
 }
 
-/** Does something again and again, until it is told to leave. Others see how it goes in between. */
+/** Does something again and again. Others see how it goes in between. */
 const goOn = (works: (() => Promise<unknown>)[]) => {
-  let isHere = true
   for (const work of works)
     void (async () => {
-      while (isHere) await work().catch(() => wait(10))
+      for (;;) await work().catch(() => wait(10))
     })()
-  return () => {
-    isHere = false
-  }
 }
 
 /** Another member, in whose name the service is asked for much. */
-const newMember = async ({ url, token }: Service) => {
+const newMember = async ({ url, token }: Place) => {
   const code = `C${Date.now()}`
   await post(`${url}/admin/invite-create`, { code, role: 'domestic' }, token)
   const account = { email: `${code}@exemplo.com`, password: 'uma senha boa', returnSecureToken: true }
@@ -92,9 +89,12 @@ const newMember = async ({ url, token }: Service) => {
   return { token: idToken as string, uid: localId as string }
 }
 
-/** What others do to everybody's service; each gives a function that ends it. */
-const others: Record<string, (service: Service) => Promise<() => void>> = {
-  nobody: async () => () => {},
+type Service = Awaited<ReturnType<typeof startService>>
+type Place = Pick<Service, 'url' | 'token'>
+
+/** What others do to everybody's service, until they are sent away. */
+export const others: Record<string, (service: Place) => Promise<void>> = {
+  nobody: async () => {},
   'a stranger who listens 100,000 times and keeps changing their name': async ({ url }) => {
     const { idToken, localId } = await (await post(url + SIGN_UP, { returnSecureToken: true }, '', from(9))).json()
     const place = `users/${localId}/profile`
@@ -103,14 +103,8 @@ const others: Record<string, (service: Service) => Promise<() => void>> = {
       for (let t = 1; t <= 1000; t++) client.say('q', { p: place, t, q: { i: '.key' }, h: '' })
       return client
     })
-    const leave = goOn(
-      clients.slice(0, 20).map(client => () => client.ask('p', { p: `${place}/name`, d: `${Math.random()}` })),
-    )
+    goOn(clients.slice(0, 20).map(client => () => client.ask('p', { p: `${place}/name`, d: `${Math.random()}` })))
     await wait(3000)
-    return () => {
-      leave()
-      for (const client of clients) client.close()
-    }
   },
   '500 wrong passwords a second, each from another part of one IPv6 network': async ({ url }) => {
     let sent = 0
@@ -119,11 +113,10 @@ const others: Record<string, (service: Service) => Promise<() => void>> = {
       const asked = request(url + SIGN_IN, { method: 'POST', headers, agent: false }, answer => answer.resume())
       asked.on('error', () => {}).end(JSON.stringify({ email: `p${sent % 5000}@exemplo.com`, password: 'errada' }))
     }
-    const timer = setInterval(() => {
+    setInterval(() => {
       for (let i = 0; i < 10; i++) guess()
     }, 20)
     await wait(3000)
-    return () => clearInterval(timer)
   },
   'a member whose API answers with pictures of 34 MB': async service => {
     const picture = Buffer.alloc(34 * 1024 * 1024, 7)
@@ -138,11 +131,7 @@ const others: Record<string, (service: Service) => Promise<() => void>> = {
     const entry = { id: 'pintor', label: 'Pintor', kind: 'image', baseUrl, models: ['p'], apiKey: 'x' }
     await post(`${service.url}/me/llm-save`, entry, token)
     const ask = () => post(`${service.url}/image`, { prompt: 'Um gato', provider: 'pintor' }, token)
-    const leave = goOn([ask, ask])
-    return () => {
-      leave()
-      api.close()
-    }
+    goOn([ask, ask])
   },
   'a member who reads 20 MB of their data': async service => {
     const { url } = service
@@ -155,52 +144,48 @@ const others: Record<string, (service: Service) => Promise<() => void>> = {
       const answer = await fetch(`${url}/users/${uid}/notes.json?auth=${token}`)
       for await (const _ of answer.body!);
     }
-    return goOn([read, read])
+    goOn([read, read])
   },
   'a member with requests of 45 MB': async service => {
     const { token } = await newMember(service)
     const messages = Array.from({ length: 100_000 }, () => ({ role: 'user', content: 'palavra boa '.repeat(34) }))
     const body = Buffer.from(JSON.stringify({ provider: 'demonstration', messages }))
     const ask = async () => (await post(`${service.url}/chat`, body, token)).text()
-    return goOn([ask, ask])
+    goOn([ask, ask])
   },
   'strangers with 12,500 idle connections': async ({ url }) => {
-    const sockets = await openMany(12_500, async i => {
+    await openMany(12_500, async i => {
       const socket = new WebSocket(`${url.replace('http', 'ws')}/.ws?v=5`, { headers: from(i % 4) })
       socket.on('error', () => {})
       await Promise.race([once(socket, 'open'), once(socket, 'close')])
-      return socket
     })
-    return () => {
-      for (const socket of sockets) socket.terminate()
-    }
   },
   'strangers with 1,000 requests that send nothing': async ({ url }) => {
-    const requests = await openMany(1000, async i => {
+    await openMany(1000, async i => {
       // It is told to go on, and then doesn't.
       const headers = { ...JSON_BODY, ...from(i % 4), 'content-length': 1_000_000, expect: '100-continue' }
       const sent = request(`${url}/users.json`, { method: 'PUT', headers, agent: false })
       sent.on('error', () => {}).flushHeaders()
       await once(sent, 'continue')
-      return sent
     })
-    return () => {
-      for (const sent of requests) sent.destroy()
-    }
   },
   'strangers with 3,000 wrong passwords': async ({ url }) => {
-    const requests = await openMany(3000, async i => {
+    await openMany(3000, async i => {
       const sent = request(url + SIGN_IN, { method: 'POST', headers: { ...JSON_BODY, ...from(i % 30) }, agent: false })
       sent.on('error', () => {}).end(JSON.stringify({ email: `p${i % 300}@exemplo.com`, password: 'errada' }))
       await once(sent, 'finish')
-      return sent
     })
-    return () => {
-      for (const sent of requests) sent.destroy()
-    }
   },
 }
-type Service = Awaited<ReturnType<typeof startService>>
+
+/** Others sit at machines of their own: what they send and read takes no time of whoever is measured here. */
+const come = `
+  const { parentPort, workerData: { file, name, service } } = require('node:worker_threads')
+  import('vite').then(async ({ runnerImport }) => {
+    const { module } = await runnerImport(file)
+    await module.others[name](service)
+    parentPort.postMessage('here')
+  })`
 
 /** What a signed-in person gets done meanwhile: the longest of three times each, or that it failed. */
 const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<ReturnType<typeof speak>>) => {
@@ -231,13 +216,16 @@ const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<R
 
 const measureOthers = async () => {
   console.log(`\n| beside a person | live connection | sending 3 MB | signing in |\n| --- | ---: | ---: | ---: |`)
-  for (const [name, come] of Object.entries(others)) {
+  for (const name of Object.keys(others)) {
     const service = await startService({ VELMORA_PROXY: '1', MODEL_PRIVATE: '1' })
     try {
       const live = await speak(service.url, service.token)
-      const leave = await come(service)
+      const { url, token } = service
+      const workerData = { file: resolve('tools/bench/crowd.ts'), name, service: { url, token } }
+      const crowd = new Worker(come, { eval: true, workerData })
+      await once(crowd, 'message')
       console.log(`| ${name} | ${(await workBeside(service, live)).join(' | ')} |`)
-      leave()
+      await crowd.terminate()
       live.close()
     } finally {
       await service.stop()

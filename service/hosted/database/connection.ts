@@ -49,7 +49,7 @@ export const connect = (
   const { records, turns, listeners, requests, farewells, memory, verify, now } = parts
   const session = randomUUID()
   const share = memory.open(address, () => socket.terminate())
-  const lane = newLane(share.whose)
+  const lane = newLane(share)
   const mine = new Map<string, Listener>()
   let auth: Auth = null
   /** What `auth` was read from. */

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import type { Share } from '../../memory'
 import { newLane, takeTurns } from './turns'
 
 const records = { commit: async () => {} } as unknown as Parameters<typeof takeTurns>[0]
@@ -25,7 +26,7 @@ test('a write is served while others read on and on', async () => {
 })
 
 test('whoever listens to much waits for it alone', async () => {
-  const ownerOf = (name: string) => newLane(() => ({ kind: 'accounts', name }))
+  const ownerOf = (name: string) => newLane({ whose: () => ({ kind: 'accounts', name }) } as Share)
   const [writer, listener, other] = ['ana', 'ana', 'bia'].map(ownerOf)
   let told = 0
   const turns = takeTurns(records, (_, say) => {

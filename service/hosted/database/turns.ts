@@ -1,6 +1,6 @@
 import { isLong, rest } from '../../breath'
 import { report } from '../../log'
-import { type Asker, answering } from '../../memory'
+import { answering, askerOf, type Share } from '../../memory'
 import { noteGrowth } from './quotas'
 import type { openRecords } from './records'
 import { type Draft, draftOn } from './tree'
@@ -13,7 +13,8 @@ export interface Change {
 
 /** The requests of one client that still wait, answered in their order. */
 export interface Lane {
-  whose(): Asker
+  /** Whom it is for; the service itself has none. */
+  share?: Share
   waiting: Task[]
   /** Something outside the database, such as the check of a token, has to end before its next request. */
   held: boolean
@@ -21,12 +22,9 @@ export interface Lane {
   news: Set<() => unknown>
 }
 
-/** For what the service does by itself. */
-const service: Asker = { kind: 'accounts', name: 'service' }
-
 /** Without a word of whose it is, it is for whom the service answers just then. */
-export const newLane = (whose = answering.getStore()?.whose ?? (() => service)): Lane => ({
-  whose,
+export const newLane = (share = answering.getStore()): Lane => ({
+  share,
   waiting: [],
   held: false,
   news: new Set(),
@@ -43,6 +41,9 @@ type Task =
   | { kind: 'read' | 'hold'; run(): Promise<void> }
 
 export type Turns = ReturnType<typeof takeTurns>
+
+/** Whoever it is for rests while others go on, and nobody else. */
+const doFor = <T>({ share }: Lane, work: () => T): T => (share ? answering.run(share, work) : work())
 
 /** Milliseconds that all together are served before they are answered, and others get their turn. */
 const ROUND = 20
@@ -113,7 +114,7 @@ export const takeTurns = (
   const inTurns = async (serve: (lanes: Lane[], goesOn: GoesOn) => Promise<void>) => {
     const groups = { accounts: new Map<string, Lane[]>(), strangers: new Map<string, Lane[]>() }
     for (const lane of ready) {
-      const { kind, name } = lane.whose()
+      const { kind, name } = askerOf(lane.share)
       const lanes = groups[kind].get(name)
       if (lanes) lanes.push(lane)
       else groups[kind].set(name, [lane])
@@ -146,7 +147,7 @@ export const takeTurns = (
           const own = draftOn(draft)
           if (isLong()) await rest()
           try {
-            stored.push(await write(own, draft))
+            stored.push(await doFor(lane, () => write(own, draft)))
             draft.add(own)
             answers.push({ lane, done, refusal: null })
           } catch (error) {
@@ -171,7 +172,7 @@ export const takeTurns = (
         for (const what of lane.news) {
           if (!goesOn()) return
           lane.news.delete(what)
-          await what()
+          await doFor(lane, what)
         }
     })
 
@@ -182,10 +183,10 @@ export const takeTurns = (
       for (const lane of lanes)
         while (!lane.held && lane.waiting.length && lane.waiting[0]!.kind !== 'write' && goesOn()) {
           const task = next(lane) as Task & { kind: 'read' | 'hold' }
-          if (task.kind === 'read') await task.run()
+          if (task.kind === 'read') await doFor(lane, task.run)
           else {
             lane.held = true
-            void task.run().then(() => {
+            void doFor(lane, task.run).then(() => {
               lane.held = false
               wake(lane)
             })
