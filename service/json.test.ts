@@ -15,8 +15,15 @@ test.each<[unknown, number]>([
 
 test('a text without an end is read to its end', () => expect(holdsMore('["a,,,', 1)).toBe(false))
 
+/** As it comes from a network: a sign may be cut in two. */
+const inPieces = (text: string) => {
+  const bytes = Buffer.from(text)
+  const size = 65_521
+  return Array.from({ length: Math.ceil(bytes.length / size) }, (_, i) => bytes.subarray(i * size, (i + 1) * size))
+}
+
 const long = 'ação "é" \\ \n 🐝'.repeat(20_000)
-const many = Array.from({ length: 40_000 }, (_, i) => ({ i, 'é"': [i % 3 ? 'x' : null, true, -1.5e-7], '': {} }))
+const many = Array.from({ length: 4000 }, (_, i) => ({ i, 'é"': [i % 3 ? 'x' : null, true, -1.5e-7], '': {} }))
 
 test.each<[string, unknown]>([
   ['a long text', long],
@@ -29,7 +36,9 @@ test.each<[string, unknown]>([
   const json = JSON.stringify(value)
   expect([...written(value)].join('')).toBe(json)
   // Side by side, as people ask.
-  const read = await Promise.all([json, JSON.stringify(value, null, 2), json].map(parsedInPieces))
+  const read = await Promise.all(
+    [json, JSON.stringify(value, null, 2), json].map(text => parsedInPieces(inPieces(text))),
+  )
   // Compared as texts, since a difference would take minutes to print.
   expect(read.every(again => JSON.stringify(again) === json)).toBe(true)
 })
@@ -61,5 +70,5 @@ test.each([
   ' '.repeat(200_000),
 ])('what is no JSON is none in pieces either: case %#', async text => {
   expect(parsed(text)).toBeUndefined()
-  expect(await parsedInPieces(text)).toBeUndefined()
+  expect(await parsedInPieces(inPieces(text))).toBeUndefined()
 })

@@ -13,16 +13,14 @@ const isEscaped = (json: string, quote: number) => {
   return slashes % 2 === 1
 }
 
-/** Stops after each piece. Answers whether the text holds more values than this. */
-function* count(json: string, most: number): Generator<void, boolean> {
+/** More than any request, record or answer of a service outside has. Many small values cost far more than one long text. */
+export const MOST_VALUES = 100_000
+
+/** How many values a JSON text holds, up to where they are too many. That is asked before it is read, which takes its time for each. */
+const count = (json: string, most: number): number => {
   let values = 0
   let isText = false
-  let end = PIECE
   for (let at = 0; at < json.length && values <= most; at++) {
-    if (at > end) {
-      yield
-      end = at + PIECE
-    }
     if (isText) {
       at = json.indexOf('"', at)
       if (at < 0) break
@@ -33,17 +31,10 @@ function* count(json: string, most: number): Generator<void, boolean> {
     if (sign === QUOTE) isText = true
     else if (sign === COMMA || sign === LIST || sign === MAP) values++
   }
-  return values > most
+  return values
 }
 
-/** Whether a JSON text holds more values than this. It is asked before the text is read, which takes its time for each. */
-export const holdsMore = (json: string, most: number): boolean => {
-  const counting = count(json, most)
-  for (;;) {
-    const { done, value } = counting.next()
-    if (done) return value
-  }
-}
+export const holdsMore = (json: string, most = MOST_VALUES): boolean => count(json, most) > most
 
 /** Up to where the values that stand here, one after the other, are a piece; -1 when the first one alone is longer. */
 const endOfSome = (json: string, begin: number) => {
@@ -77,21 +68,43 @@ const endOfText = (some: string) => {
   return isEscaped(some, slash) ? slash + 1 : slash
 }
 
-/** Reads a long JSON text, and stops after each piece. Fails where it is none. */
-function* read(json: string): Generator<void, unknown> {
+const tooMuch = new Error('More values than anybody needs')
+
+/** Reads JSON that came in pieces, and stops after each. Fails where it is none, or holds too much. */
+function* read(pieces: Uint8Array[]): Generator<void, unknown> {
+  const decoder = new TextDecoder()
+  let coming = 0
+  /** What was decoded and isn't read yet begins at `at`: a piece at least, unless it is the end. */
+  let json = ''
   let at = 0
+  const fill = () => {
+    while (json.length - at < PIECE && coming < pieces.length) {
+      json = json.slice(at) + decoder.decode(pieces[coming++], { stream: true })
+      at = 0
+    }
+  }
   const next = () => {
-    while (/\s/.test(json[at] ?? '')) at++
+    do {
+      fill()
+      while (/\s/.test(json[at] ?? '')) at++
+    } while (at === json.length && coming < pieces.length)
     return json[at]
   }
   const expect = (sign: string) => {
-    if (next() !== sign) throw new SyntaxError(`There is no ${sign} at ${at}`)
+    if (next() !== sign) throw new SyntaxError(`There is no ${sign}`)
     at++
+  }
+
+  let left = MOST_VALUES
+  const take = (values: number) => {
+    left -= values
+    if (left < 0) throw tooMuch
   }
 
   function* text() {
     let whole = ''
-    for (expect('"'); json[at] !== '"'; ) {
+    expect('"')
+    for (fill(); json[at] !== '"'; fill()) {
       const some = json.slice(at, at + PIECE)
       const end = endOfText(some)
       if (!end) throw new SyntaxError('A text has no end')
@@ -114,11 +127,16 @@ function* read(json: string): Generator<void, unknown> {
     const [begin, end] = brackets
     const all: Part[] = []
     for (expect(begin!); ; expect(',')) {
+      fill()
       const short = endOfSome(json, at)
-      if (short < 0) all.push(yield* part())
-      else {
-        const some = toParts(JSON.parse(begin + json.slice(at, short) + end))
-        if (all.length && !some.length) throw new SyntaxError(`Nothing follows the comma at ${at}`)
+      if (short < 0) {
+        take(1)
+        all.push(yield* part())
+      } else {
+        const text = begin + json.slice(at, short) + end
+        take(count(text, left))
+        const some = toParts(JSON.parse(text))
+        if (all.length && !some.length) throw new SyntaxError('Nothing follows a comma')
         for (const one of some) all.push(one)
         at = short
       }
@@ -133,7 +151,10 @@ function* read(json: string): Generator<void, unknown> {
     const sign = next()
     if (sign === '[') return yield* parts('[]', some => some as unknown[], value)
     if (sign === '{') return Object.fromEntries(yield* parts('{}', Object.entries, field))
-    return yield* text()
+    if (sign === '"') return yield* text()
+    const [leaf] = json.slice(at, at + PIECE).match(/^[^\s,\]}]*/)!
+    at += leaf.length
+    return JSON.parse(leaf)
   }
 
   const whole = yield* value()
@@ -212,30 +233,11 @@ export const writtenInPieces = async (value: unknown, form?: (value: unknown) =>
   return pieces
 }
 
-/** More than any answer of a service outside has. */
-const MOST = 100_000
-
-/** The same for a text of any length: others are served in between. */
-export const holdsMoreInPieces = (json: string, most: number): Promise<boolean> => inPieces(count(json, most))
-
-/** The text of what came in pieces. */
-export const textOf = async (pieces: Uint8Array[]) => {
-  const decoder = new TextDecoder()
-  let text = ''
-  for (const piece of pieces) {
-    text += decoder.decode(piece, { stream: true })
-    if (isLong()) await rest()
-  }
-  return text + decoder.decode()
-}
-
-/** The same as `parsed` for a text of any length. */
-export const parsedInPieces = async (text: string): Promise<unknown> =>
-  text.length > PIECE ? inPieces(read(text)).catch(() => undefined) : parsed(text)
+/** What came in pieces says as JSON, read while others are served; undefined for what is none. Fails where it holds too much. */
+export const parsedInPieces = (pieces: Uint8Array[]): Promise<unknown> =>
+  inPieces(read(pieces)).catch(error => {
+    if (error === tooMuch) throw error
+  })
 
 /** What others answered; undefined for what is no JSON, or has values without end. */
-export const readJson = (text: string): unknown => (holdsMore(text, MOST) ? undefined : parsed(text))
-
-/** The same for an answer of any length. */
-export const readJsonInPieces = async (text: string): Promise<unknown> =>
-  (await holdsMoreInPieces(text, MOST)) ? undefined : parsedInPieces(text)
+export const readJson = (text: string): unknown => (holdsMore(text) ? undefined : parsed(text))

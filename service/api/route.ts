@@ -6,7 +6,7 @@ import type { Route } from '../../common/route'
 import type { Access } from '../access'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
-import { holdsMoreInPieces, parsedInPieces, textOf } from '../json'
+import { parsedInPieces } from '../json'
 import { report } from '../log'
 import { answering } from '../memory'
 import type { Settings } from '../settings'
@@ -72,9 +72,6 @@ export type Handler<R extends Route, Person = Caller> =
 
 const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
 
-/** The longest conversations have some ten thousand. Many small values cost far more work than one long text. */
-const MOST_VALUES = 100_000
-
 /** Takes a request as fast as it comes: who asks for it piece by piece would wait for everybody else's work in between. */
 const receive = (request: IncomingMessage, limit: number) =>
   new Promise<Buffer[]>((done, fail) => {
@@ -96,9 +93,11 @@ const receive = (request: IncomingMessage, limit: number) =>
 
 const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body, limit: number) => {
   // Not by `c.req`, which would keep it until the answer is done.
-  const text = await textOf(await receive((c.env as HttpBindings).incoming, limit))
-  if (await holdsMoreInPieces(text, MOST_VALUES)) throw tooLarge()
-  const read = v.safeParse(body, await parsedInPieces(text), { message: unclear.message })
+  const pieces = await receive((c.env as HttpBindings).incoming, limit)
+  const given = await parsedInPieces(pieces).catch(() => {
+    throw tooLarge()
+  })
+  const read = v.safeParse(body, given, { message: unclear.message })
   if (!read.success) throw new Refusal(400, read.issues[0].message)
   return read.output
 }

@@ -12,12 +12,15 @@ import { addRoutes } from './routes'
 import { openTables } from './tables'
 import { addUpload } from './upload'
 
+/** Characters of the longest question. What else stands in front of it is read by the model alone. */
+const LONGEST = 100_000
+
 /**
  * A question in the person's own words: without data that goes along, and without the name that signs it in a room. Of one
  * with a document in it, what stands behind that.
  */
 export const askedIn = (message: ModelMessage) => {
-  const text = withoutData(textOf(message))
+  const text = withoutData(textOf(message)).slice(-LONGEST)
   return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 

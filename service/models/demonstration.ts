@@ -5,7 +5,7 @@ import type { ModelMessage } from '../../common/chat'
 import type { Completion, Tool, Turn } from '../../common/completions'
 import type { Body } from '../../common/forms'
 import { LANGUAGES, type Language } from '../../common/reply-language'
-import { textOf as allText, parsedInPieces } from '../json'
+import { parsedInPieces } from '../json'
 import { PLANS, planFor, wantsPlan } from './demonstration-plan'
 import { demonstrateTools, TOOLS } from './demonstration-tools'
 import { WORDS, type Words } from './demonstration-words'
@@ -48,7 +48,7 @@ const withoutFiles = (text: string) =>
 const SETUP = `MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…"}' npm start`
 
 /** Of a longer text it reads the beginning only: others are waiting to be served. */
-const LONGEST = 50_000
+const LONGEST = 1_000_000
 
 const closingOf = ({ summary }: Words) => `[[RESUMO]]${summary}[[/RESUMO]]`
 
@@ -79,7 +79,9 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
     }
   }
   const example = `const text = ${JSON.stringify(subject)}\nconst words = text.split(/\\s+/)\nconsole.log(words.length, words)`
-  const numbers = [count, [...asked].length, own.length, pictures]
+  // An emoji counts once. A list of all characters takes long to make.
+  const characters = asked.length - (asked.match(/[\ud800-\udbff]/g) ?? []).length
+  const numbers = [count, characters, own.length, pictures]
   return {
     reasoning,
     answer: [
@@ -173,7 +175,7 @@ async function* speak({ choices, usage }: Completion) {
 export const played =
   (answer: (asked: Body) => Completion): Outside =>
   async (_, { body }) => {
-    const asked = (await parsedInPieces(await allText(body as Buffer[]))) as Body
+    const asked = (await parsedInPieces(body as Buffer[])) as Body
     const said = answer(asked)
     const told = asked.stream ? speak(said) : [Buffer.from(JSON.stringify(said))]
     return Object.assign(Readable.from(told), { statusCode: 200, headers: {} }) as unknown as IncomingMessage

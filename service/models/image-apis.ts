@@ -1,9 +1,9 @@
 import { waitIn } from '../../common/complaint'
 import { Refusal } from '../api/refusal'
 import { isLong, rest } from '../breath'
-import { readJsonInPieces } from '../json'
+import { parsedInPieces } from '../json'
 import { complaintIn, refusalByModel } from './complaint'
-import { readBytes, readText } from './outside'
+import { readBytes, readPieces } from './outside'
 import type { UsableApi } from './registry'
 
 export interface PictureAsk {
@@ -60,17 +60,18 @@ const call = async (
   })
   const status = answer.statusCode!
   const isGood = status >= 200 && status < 300
-  const text = await readText(answer, isGood ? LARGEST : LONGEST_REFUSAL)
+  const pieces = await readPieces(answer, isGood ? LARGEST : LONGEST_REFUSAL)
+  const text = isGood ? '' : Buffer.concat(pieces).toString()
   const complaint = () => complaintIn(text, key)
   const after = isGood ? 0 : waitIn(complaint(), answer.headers['retry-after'])
-  return { status, text, isGood, complaint, after, isLent }
+  return { status, pieces, text, isGood, complaint, after, isLent }
 }
 type Answer = Awaited<ReturnType<typeof call>>
 
 // biome-ignore lint/suspicious/noExplicitAny: what vendors answer is looked through for what is needed
-const read = async ({ isGood, status, text, complaint, ...refused }: Answer): Promise<any> => {
+const read = async ({ isGood, status, pieces, complaint, ...refused }: Answer): Promise<any> => {
   if (!isGood) throw refusalByModel(status, complaint(), refused)
-  const said = await readJsonInPieces(text)
+  const said = await parsedInPieces(pieces).catch(() => undefined)
   if (said === undefined) throw notAPicture()
   return said ?? {}
 }

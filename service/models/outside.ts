@@ -4,7 +4,6 @@ import * as https from 'node:https'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
 import { Readable } from 'node:stream'
 import { Refusal } from '../api/refusal'
-import { textOf } from '../json'
 import { answering } from '../memory'
 
 const ranges = (...subnets: string[]) => {
@@ -105,7 +104,7 @@ async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
 
 const tooMuch = () => new Refusal(424, 'A API respondeu com dados demais. Confira o endereço dela.')
 
-const readPieces = async (answer: http.IncomingMessage, limit: number, refusal = tooMuch) => {
+export const readPieces = async (answer: http.IncomingMessage, limit: number, refusal = tooMuch) => {
   const pieces: Buffer[] = []
   let size = 0
   for await (const piece of bodyOf(answer)) {
@@ -120,7 +119,7 @@ export const readBytes = async (...answer: Parameters<typeof readPieces>): Promi
   Buffer.concat(await readPieces(...answer))
 
 export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 1024): Promise<string> =>
-  textOf(await readPieces(answer, limit))
+  new TextDecoder().decode(await readBytes(answer, limit))
 
 /**
  * A way to the outside that connects only to addresses of an allowed reach. They are checked after the name was resolved,

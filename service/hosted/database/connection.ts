@@ -276,7 +276,7 @@ export const connect = (
   return { session, end, isOf: (uid: string) => auth?.uid === uid }
 }
 
-export const readNow = async (found: Found): Promise<Buffer[]> => {
+const readNow = async (found: Found): Promise<Buffer[]> => {
   if (found.size > MOST_AT_ONCE) throw tooMuchAtOnce()
   const pieces: Buffer[] = []
   for await (const piece of found.json()) pieces.push(piece)

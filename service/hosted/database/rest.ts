@@ -1,12 +1,14 @@
 import { randomBytes } from 'node:crypto'
-import { parsedInPieces, textOf, writtenInPieces } from '../../json'
+import { Readable } from 'node:stream'
+import { parsed } from '../../../common/json'
+import { parsedInPieces, writtenInPieces } from '../../json'
 import { answering } from '../../memory'
-import { type Parts, readNow } from './connection'
+import type { Parts } from './connection'
 import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
-import { keysAt } from './tree'
+import { keysAt, valueAt } from './tree'
 import { asDatabaseRefusal, newLane } from './turns'
-import { asList, DatabaseRefusal, isTooMuch, parsePath, type Value } from './value'
+import { asList, DatabaseRefusal, MOST_AT_ONCE, parsePath, tooMuchAtOnce } from './value'
 
 const STATUS = {
   permission_denied: 401,
@@ -28,17 +30,14 @@ const newKey = (now: number) => {
   return time + Array.from(randomBytes(12), byte => LETTERS[byte % 64]).join('')
 }
 
-const parsed = (text: string, what: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    throw new DatabaseRefusal('invalid', `${what} must be JSON`)
-  }
+const needed = (data: unknown, what: string) => {
+  if (data === undefined) throw new DatabaseRefusal('invalid', `${what} must be JSON`)
+  return data
 }
 
 /** The wire's form of a query from the parameters of an address, or null when none asks for one. */
 const queryOf = (params: URLSearchParams) => {
-  const value = (name: string) => (params.has(name) ? parsed(params.get(name)!, name) : undefined)
+  const value = (name: string) => (params.has(name) ? needed(parsed(params.get(name)), name) : undefined)
   const order = value('orderBy')
   const names = ['startAt', 'startAfter', 'endAt', 'endBefore', 'equalTo', 'limitToFirst', 'limitToLast']
   if (!names.some(name => params.has(name))) return null
@@ -77,21 +76,24 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
       const query = queryOf(params)
       const shallow = params.get('shallow') === 'true'
       if (query && shallow) throw new DatabaseRefusal('invalid', 'shallow can not be combined with a query')
-      const found = await turns.read(lane, async (): Promise<Record<string, Value> | Buffer[]> => {
+      const value = await turns.read(lane, async () => {
         await requests.allowRead(auth, path, records)
         const keys = shallow ? await keysAt(records, path) : []
         if (keys.length) return Object.fromEntries(keys.map(key => [key, true]))
-        return query ? contentOf(await select(records, path, query)) : readNow(await records.find(path))
+        if (query) return contentOf(await select(records, path, query))
+        if (await records.isMore(path, MOST_AT_ONCE)) throw tooMuchAtOnce()
+        return valueAt(records, path)
       })
-      const value = Array.isArray(found) ? await parsedInPieces(await textOf(found)) : found
       const isPlain = shallow || params.get('format') === 'export'
       const written = await writtenInPieces(value, isPlain ? undefined : asList)
-      return new Response(Buffer.concat(written), { headers: { 'Content-Type': 'application/json' } })
+      for (const { length } of written) answering.getStore()?.hold(length)
+      return new Response(Readable.toWeb(Readable.from(written)) as ReadableStream, {
+        headers: { 'Content-Type': 'application/json' },
+      })
     }
 
-    const body = request.method === 'DELETE' ? 'null' : await bodyOf(request, requests.longest(auth))
-    if (body === null) throw requests.tooLong(auth)
-    const data = parsed(body, 'The body')
+    const data =
+      request.method === 'DELETE' ? null : await dataIn(request, requests.longest(auth), () => requests.tooLong(auth))
     const key = newKey(now())
     const wanted: Record<string, () => Wanted[]> = {
       PUT: () => [[path, data]],
@@ -120,15 +122,16 @@ const decoded = (path: string) => {
   }
 }
 
-/** Null when it is too long, or holds too much. */
-const bodyOf = async (request: Request, longest: number) => {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of request.body ?? []) {
-    size += chunk.length
-    if (size > longest) return null
-    chunks.push(chunk)
+const dataIn = async (request: Request, longest: number, tooLong: () => DatabaseRefusal) => {
+  const pieces: Uint8Array[] = []
+  let left = longest
+  for await (const piece of request.body ?? []) {
+    left -= piece.length
+    if (left < 0) throw tooLong()
+    pieces.push(piece)
   }
-  const text = Buffer.concat(chunks).toString()
-  return isTooMuch(text) ? null : text
+  const data = await parsedInPieces(pieces).catch(() => {
+    throw tooLong()
+  })
+  return needed(data, 'The body')
 }

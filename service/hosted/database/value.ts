@@ -1,5 +1,5 @@
 import { isLong, rest } from '../../breath'
-import { holdsMore } from '../../json'
+import { holdsMore, MOST_VALUES } from '../../json'
 
 /** Data at a path: a leaf, or a map that has no empty part. Where there is nothing, the value is null. */
 export type Value = string | number | boolean | { [key: string]: Value }
@@ -31,7 +31,6 @@ const LONGEST_PATH = 2 * DEEPEST * LONGEST_KEY
 const LARGEST_LEAF = 10 * 1024 * 1024
 /** Of a message, and of what is kept at four keys. Many small values cost far more work than one long text. */
 export const LARGEST = 16 * 1024 * 1024
-const MOST_VALUES = 100_000
 
 const checkKey = (key: string) => {
   if (key === '' || /[.$#[\]/\x00-\x1f\x7f]|\p{Surrogate}/u.test(key) || Buffer.byteLength(key) > LONGEST_KEY)
@@ -87,7 +86,7 @@ export const withPart = (
 }
 
 /** Whether a JSON text is more than anybody needs. It is asked before the text is read. */
-export const isTooMuch = (json: string): boolean => json.length > LARGEST || holdsMore(json, MOST_VALUES)
+export const isTooMuch = (json: string): boolean => json.length > LARGEST || holdsMore(json)
 
 export const tooMuch = () =>
   new DatabaseRefusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
