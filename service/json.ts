@@ -1,36 +1,36 @@
 import { parsed } from '../common/json'
 import { inPieces, isLong, rest } from './breath'
 
-const [QUOTE, BACKSLASH, COMMA, LIST, MAP, LIST_END, MAP_END] = Buffer.from('"\\,[{]}')
-
 /** About so many characters are read or written at once. Texts of more than 128 kB take many times as long to make. */
 const PIECE = 32 * 1024
-
-/** Whether the quote that stands here is part of its text. */
-const isEscaped = (json: string, quote: number) => {
-  let slashes = 0
-  while (json.charCodeAt(quote - 1 - slashes) === BACKSLASH) slashes++
-  return slashes % 2 === 1
-}
 
 /** More than any request, record or answer of a service outside has. Many small values cost far more than one long text. */
 export const MOST_VALUES = 100_000
 
+/** Whether the quote that stands here is part of its text. */
+const isEscaped = (json: string, quote: number) => {
+  let slashes = 0
+  while (json[quote - 1 - slashes] === '\\') slashes++
+  return slashes % 2 === 1
+}
+
+/** Where the commas and brackets stand that belong to no text. */
+function* signsIn(json: string, begin = 0, end = json.length): Generator<number, void> {
+  const [quote, comma, ...brackets] = Buffer.from('",[]{}')
+  for (let at = begin; at < end; at++) {
+    const sign = json.charCodeAt(at)
+    if (sign === comma || brackets.includes(sign)) yield at
+    if (sign !== quote) continue
+    do at = json.indexOf('"', at + 1)
+    while (at > 0 && isEscaped(json, at))
+    if (at < 0) return
+  }
+}
+
 /** How many values a JSON text holds, up to where they are too many. That is asked before it is read, which takes its time for each. */
 const count = (json: string, most: number): number => {
   let values = 0
-  let isText = false
-  for (let at = 0; at < json.length && values <= most; at++) {
-    if (isText) {
-      at = json.indexOf('"', at)
-      if (at < 0) break
-      isText = isEscaped(json, at)
-      continue
-    }
-    const sign = json.charCodeAt(at)
-    if (sign === QUOTE) isText = true
-    else if (sign === COMMA || sign === LIST || sign === MAP) values++
-  }
+  for (const at of signsIn(json)) if (',[{'.includes(json[at]) && ++values > most) break
   return values
 }
 
@@ -38,23 +38,12 @@ export const holdsMore = (json: string, most = MOST_VALUES): boolean => count(js
 
 /** Up to where the values that stand here, one after the other, are a piece; -1 when the first one alone is longer. */
 const endOfSome = (json: string, begin: number) => {
-  const last = Math.min(begin + PIECE, json.length)
   let end = -1
   let depth = 0
-  let isText = false
-  for (let at = begin; at < last; at++) {
-    if (isText) {
-      at = json.indexOf('"', at)
-      if (at < 0) break
-      isText = isEscaped(json, at)
-      continue
-    }
-    const sign = json.charCodeAt(at)
-    if (sign === QUOTE) isText = true
-    else if (sign === LIST || sign === MAP) depth++
-    else if (sign === LIST_END || sign === MAP_END) {
-      if (!depth--) return at
-    } else if (sign === COMMA && !depth) end = at
+  for (const at of signsIn(json, begin, Math.min(begin + PIECE, json.length))) {
+    if ('[{'.includes(json[at])) depth++
+    else if (json[at] === ',') end = depth ? end : at
+    else if (!depth--) return at
   }
   return end
 }
@@ -165,23 +154,20 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
 /** What is left of so many characters after a value was written; less than nothing where it is longer. */
 const roomAfter = (value: unknown, room: number): number => {
   if (typeof value === 'string') return room - value.length
-  if (typeof value !== 'object' || value === null) return room - 10
-  const list = Array.isArray(value) ? value : null
-  const keys = list ?? Object.keys(value)
-  let left = room - keys.length
-  for (let at = 0; at < keys.length && left >= 0; at++)
-    left = roomAfter(
-      list ? list[at] : (value as Record<string, unknown>)[keys[at]],
-      list ? left : left - keys[at].length,
-    )
+  let left = room - 10
+  if (typeof value !== 'object') return left
+  for (const key in value) {
+    if (left < 0) break
+    left = roomAfter(value[key as keyof typeof value], left - key.length)
+  }
   return left
 }
 
 /** Writes what could be read from JSON, piece by piece, and each value as `form` has it. */
 export function* written(given: unknown, form?: (value: unknown) => unknown): Generator<string, void> {
-  const textOf = (short: unknown, isWhole: boolean) =>
-    JSON.stringify(short, form && ((_, part) => (isWhole || part !== short ? form(part) : part)))
-  if (roomAfter(given, PIECE) >= 0) return yield textOf(given, true)
+  const isShort = (value: unknown) => roomAfter(value, PIECE) >= 0
+  const textOf = (short: unknown) => JSON.stringify(short, form && ((_, part) => form(part)))
+  if (isShort(given)) return yield textOf(given)
   const value = form ? form(given) : given
   if (typeof value === 'string') {
     yield '"'
@@ -192,32 +178,25 @@ export function* written(given: unknown, form?: (value: unknown) => unknown): Ge
     }
     return yield '"'
   }
-  const list = Array.isArray(value) ? value : null
-  const map = value as Record<string, unknown>
-  const keys = list ? [] : Object.keys(map)
-  const { length } = list ?? keys
-  let before = list ? '[' : '{'
-  /** Those before this one that are still to be written, together. */
-  let first = 0
-  let room = PIECE
-  for (let at = 0; at <= length; at++) {
-    const part = list ? list[at] : map[keys[at]!]
-    room = at < length ? roomAfter(part, room) : -1
-    if (room >= 0) continue
-    const some = list?.slice(first, at) ?? Object.fromEntries(keys.slice(first, at).map(key => [key, map[key]]))
-    const text = textOf(some, false).slice(1, -1)
-    if (text) {
-      yield before + text
-      before = ','
-    }
-    if (at === length) break
-    yield list ? before : `${before}${JSON.stringify(keys[at])}:`
-    yield* written(part, form)
+  const [begin, end] = Array.isArray(value) ? '[]' : '{}'
+  let text = begin
+  let before = ''
+  for (const key in value as Record<string, unknown>) {
+    const part = (value as Record<string, unknown>)[key]
+    if (part === undefined) continue
+    text += begin === '[' ? before : `${before}${JSON.stringify(key)}:`
     before = ','
-    first = at + 1
-    room = PIECE
+    if (isShort(part)) text += textOf(part)
+    else {
+      yield text
+      text = ''
+      yield* written(part, form)
+    }
+    if (text.length < PIECE) continue
+    yield text
+    text = ''
   }
-  yield list ? ']' : '}'
+  yield text + end
 }
 
 /** The same as bytes, for who sends them. Half of an emoji stays where a long text was cut, and many services refuse it. */
