@@ -91,7 +91,7 @@ const drawer = (one: Drawer, before: number) => {
   const { key, threads } = one
   const open = !own.collapsedDrawers.has(key)
   const head = () => html`<h2>
-    <button class="row soft" aria-expanded=${open} @click=${() => toggleDrawer(key)}>
+    <button class="row soft minor" aria-expanded=${open} @click=${() => toggleDrawer(key)}>
       ${icon(open ? 'chevron-down' : 'chevron-right')}${one.name} <span>${threads.length}</span>
     </button>
   </h2>`
