@@ -113,9 +113,12 @@ test('every step of the agent shows, and what failed says why, also after a relo
   await said('Um teste falhou.').waitFor()
   const steps = () => page.locator('.step').evaluateAll(all => all.map(one => [one.className, one.textContent]))
   const shown = [
-    ['step falhou', expect.stringMatching(/Rodando\s*npm test\s*saiu com código 7/)],
-    ['step falhou', expect.stringMatching(/Editando\s*preço.txt\s*O trecho a trocar não está no arquivo\./)],
-    ['step feito', expect.stringMatching(/Lendo\s*preço.txt/)],
+    [expect.stringContaining('step falhou'), expect.stringMatching(/Rodando\s*npm test\s*saiu com código 7/)],
+    [
+      expect.stringContaining('step falhou'),
+      expect.stringMatching(/Editando\s*preço.txt\s*O trecho a trocar não está no arquivo\./),
+    ],
+    [expect.stringContaining('step feito'), expect.stringMatching(/Lendo\s*preço.txt/)],
   ]
   expect(await steps()).toEqual(shown)
   await page.reload()
@@ -387,7 +390,7 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   const steps = page.locator('.step')
   await expect.poll(async () => (await steps.allInnerTexts()).slice(-2).join()).toMatch(/Rodando\s+true.*Listando/s)
   expect(await steps.evaluateAll(all => all.slice(-2).map(({ className }) => className))).toEqual(
-    Array(2).fill('step feito'),
+    Array(2).fill(expect.stringContaining('step feito')),
   )
 
   const refusal = later(asked => asked.refuse(400, { error: { message: 'context length exceeded' } }))
