@@ -147,16 +147,16 @@ export const storage = {
       // A failure before its end is thrown by what fails first.
       done.catch(() => {})
       const kv = transaction.objectStore('kv')
-      const looked = change.length ? keys : []
-      const read = () => Promise.all(looked.map(key => settled<KvRecord | undefined>(kv.get(key))))
+      const looks = change.length > 0
+      const read = () => Promise.all((looks ? keys : []).map(key => settled<KvRecord | undefined>(kv.get(key))))
       let before = await read()
       // What another window's process put in local storage just now is a moment behind the end of its transaction.
       if (mayRefuse()) before = await read()
       values = decide(before)
       for (const [at, value] of values.entries()) if (value !== undefined) write(transaction, { key: keys[at], value })
-      if (mayRefuse()) {
+      if (looks && mayRefuse()) {
         try {
-          // Other windows wait for the transaction alone, and would go on from what stood there before.
+          // Other windows that change it wait for the transaction alone, and would go on from what stood there before.
           setAside(values)
         } catch {
           // It has no room for this, but the database may.
