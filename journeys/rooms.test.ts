@@ -279,15 +279,6 @@ test('whoever comes back to a room brings only what was said in it, and is told 
     expect(told).not.toEqual([])
     expect(told.join()).not.toMatch(/Só para mim|entre nós/)
   }
-  // What a member calls their copy is theirs, and the others read nothing of it.
-  api.answer = says('{"titulo": "Nome para a Ana"}')
-  await send(host, 'Renomeie esta conversa')
-  await reads(host, 'Nome para a Ana')
-  await replyEnds(host)
-  api.answer = says('Sim.')
-  await send(host, 'Seguimos?')
-  await reads(second, 'Sim.')
-  expect((await said(second)).join()).not.toContain('Nome para a Ana')
   await leave(host, false)
 })
 

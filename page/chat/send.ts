@@ -61,10 +61,10 @@ promptRoutes.add({
 /** Those that follow a prompt that was just sent. Nobody waits for them. */
 export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
-/** Puts a command into its thread, where something else than a reply answers it. Its room reads it too, unless that is null. */
-export const sayCommand = ({ thread, text, message, isTyped }: Prompt, room?: null) => {
+/** Puts a command into its thread, where something else than a reply answers it. A room reads it too. */
+export const sayCommand = ({ thread, text, message, isTyped }: Prompt) => {
   followEnd(thread)
-  sayIn(thread, message, room)
+  sayIn(thread, message)
   if (isTyped) clearPrompt(thread, text)
 }
 

@@ -5,7 +5,7 @@ import type { Prompt } from '../chat/prompt'
 import { aiLangSuffix } from '../chat/reply-language'
 import { sayCommand } from '../chat/send'
 import { heardIn, transcript } from '../chat/transcript'
-import { takeTurn, type Work } from '../chat/turn'
+import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
@@ -47,7 +47,7 @@ const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   if (title && thread.title === was.title) thread.title = title
   if (desc && thread.desc === was.desc) thread.desc = desc
   if (tags.length && same(thread.tags, was.tags)) thread.tags = tags
-  // What a thread was called before its room knew of it is nothing for the others there.
+  // What a member's copy was called before is nothing for the others in its room.
   const told = services.coop?.roomOf(thread) ? { title, desc, tags } : thread
   return saying(
     { text: 'Thread atualizada com base na conversa inteira!' },
@@ -64,11 +64,10 @@ const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
 
 /** Answers such a request with new names, in the place of a reply. */
 export const handleThreadMetaUpdate = (prompt: Prompt) => {
-  const { thread, text, message } = prompt
-  // Only its host names a room. What a member calls their copy is theirs, and so are these words about it.
-  sayCommand(prompt, services.coop?.isNamedHere(thread) === false ? null : undefined)
+  const { thread, text } = prompt
+  sayCommand(prompt)
   const was = { ...thread }
-  const answer: Work = async turn => {
+  return takeTurn(thread, async turn => {
     const work = async (message: ChatMessage) => {
       const prompt = { role: 'user' as const, content: question(thread, text) }
       const meta = readMeta(await callLocalLLM([prompt], turn.request, turn.signal))
@@ -78,6 +77,5 @@ export const handleThreadMetaUpdate = (prompt: Prompt) => {
     }
     await writeWhole(turn, work, erro => saying({ text: 'Não consegui atualizar a thread: {erro}', values: { erro } }))
     return null
-  }
-  return takeTurn(thread, answer, undefined, message)
+  })
 }

@@ -12,7 +12,7 @@ import { coopTagOutgoing, isInRoom, isOwn, roomOf } from './marks'
 import { tellTitle } from './people'
 import { planChanged, planChanges, planSharing } from './plans'
 import './presence'
-import { coopIsActive, coopIsHost } from './session'
+import { coopIsActive } from './session'
 import './talk'
 import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn, coopSay } from './turn'
 import { coopPublishTyping } from './typing'
@@ -44,8 +44,6 @@ const coop = {
   /** The language that the replies of the open thread's room come in. */
   hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
   tellTitle,
-  /** Whether the names that a thread gets here are its own, and its room's, and not those of a member's copy. */
-  isNamedHere: (thread: Thread) => !coopIsActive(thread) || coopIsHost(),
   planChanges,
   planChanged,
   planSharing,
