@@ -43,13 +43,8 @@ declare module '../threads/message' {
   }
 }
 
-declare module '../kernel/state' {
-  interface State {
-    /** The conversations that were opened in their cards, by their documents' keys. */
-    transcripts: Map<string, string>
-  }
-}
-accountState(() => ({ transcripts: new Map() }))
+/** The conversations that were opened in their cards, by their documents' keys. */
+const own = accountState(() => ({ transcripts: new Map() as Map<string, string> }))
 
 /** What was learnt, in one sentence. An address stands beside it. */
 const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
@@ -126,7 +121,7 @@ const titleOf = (card: AnalysisCard) => {
 
 /** A long text that few want to see: the base gives it when it is opened. */
 const transcript = (thread: Thread, docKey: string) => {
-  const { transcripts } = state
+  const { transcripts } = own
   const show = (text: string) => {
     transcripts.set(docKey, text)
     redraw()

@@ -5,7 +5,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { deviceState, state } from '../kernel/state'
+import { deviceState } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 
 /** A tab of the settings. */
@@ -22,13 +22,8 @@ interface SettingsTab extends Row {
 
 export const settingsTabs = newTable<SettingsTab>()
 
-declare module '../kernel/state' {
-  interface State {
-    /** The tab that showed last, for as long as the page lives. */
-    settingsTab: string
-  }
-}
-deviceState({ settingsTab: '' })
+/** The tab that showed last, for as long as the page lives. */
+const own = deviceState({ settingsTab: '' })
 
 let leave: (() => void) | null = null
 
@@ -41,7 +36,7 @@ const shownTabs = () => {
   tabs = [...before, ...now.filter(tab => !before.includes(tab))]
   return tabs
 }
-const current = () => shownTabs().find(tab => tab.name === state.settingsTab) ?? shownTabs()[0]
+const current = () => shownTabs().find(tab => tab.name === own.settingsTab) ?? shownTabs()[0]
 
 /** Whether somebody looks at this tab now. */
 export const settingsTabShows = (id: string) => leave !== null && current().name === id
@@ -51,7 +46,7 @@ const showTab = (behavior?: ScrollBehavior) =>
   document.querySelector('.settings-tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'center', behavior })
 
 export const switchSettingsTab = (id: string) => {
-  state.settingsTab = id
+  own.settingsTab = id
   current().onShow?.()
   redraw(() => {
     document.querySelector('.settings-tab')?.scrollTo(0, 0)
@@ -62,7 +57,7 @@ export const switchSettingsTab = (id: string) => {
 export const closeSettingsModal = () => leave?.()
 
 export const openSettingsModal = (tab?: string) => {
-  if (tab) state.settingsTab = tab
+  if (tab) own.settingsTab = tab
   redraw(() => showTab())
   void services.models?.loadUserFeatures()
   current().onShow?.()
