@@ -5,9 +5,8 @@ import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { addLog } from '../threads/log'
-import type { ChatMessage } from '../threads/message'
 import { sayIn } from '../threads/say'
-import { activeThread, type Thread } from '../threads/thread'
+import { activeThread } from '../threads/thread'
 import { loadChatFolderFiles } from './folder'
 import { whyNotOver } from './known'
 import { isLinkedHere, NOT_CHOSEN } from './links'
@@ -32,12 +31,14 @@ const mayWrite = (path: string, text: string, change = '') => {
 }
 
 /** Writes code from a reply into a file of the thread's folder, or anywhere else that the person allows. */
-export const applyToFile = async (thread: Thread, reply: ChatMessage, code: string) => {
-  const { folderPath } = thread
+export const applyFromChatBlock = async (button: Element, { thread = activeThread()! }: Surroundings) => {
+  const { folderPath, messages } = thread
   if (!folderPath) return tell(t('Nenhuma pasta vinculada. Clique em "Pasta" no chat para selecionar.'))
   if (!window.workspace) return tell(t('Aplicar em um arquivo só é possível no programa de desktop do Velmora.'))
   const refuse = (why: string) => tell(t('Erro ao salvar: ') + t(why))
   if (!isLinkedHere(thread)) return refuse(NOT_CHOSEN)
+  const bubble = button.closest<HTMLElement>('[data-message-index]')!
+  const [reply, code] = [messages[Number(bubble.dataset.messageIndex)], codeOf(button)]
   const path = (await vxPrompt(t('Caminho do arquivo para salvar (relativo à pasta ou absoluto):')))?.trim()
   if (!path) return
   const place = pathIn(folderPath, path)
@@ -56,9 +57,4 @@ export const applyToFile = async (thread: Thread, reply: ChatMessage, code: stri
   addLog(thread, 'file', 'Editado: {arquivo}', { arquivo: path })
   sayIn(thread, notice(content, { place, version, isWritten: true }))
   void loadChatFolderFiles(thread)
-}
-
-export const applyFromChatBlock = (button: Element, { thread = activeThread()! }: Surroundings) => {
-  const bubble = button.closest<HTMLElement>('[data-message-index]')!
-  void applyToFile(thread, thread.messages[Number(bubble.dataset.messageIndex)], codeOf(button))
 }

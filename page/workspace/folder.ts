@@ -37,10 +37,10 @@ const UNLINKED: Listing = { entries: [], isCut: false, problem: NOT_CHOSEN }
 export const listingOf = (thread: Thread): Listing | undefined =>
   thread.folderPath ? (isLinkedHere(thread) ? state.workspaceFiles[thread.folderPath] : UNLINKED) : undefined
 
-/** Reads the thread's folder anew. */
-export const loadChatFolderFiles = async (thread: Thread) => {
-  const { folderPath } = thread
-  if (!folderPath || !window.workspace || !isLinkedHere(thread)) return
+/** Reads a thread's folder anew, if it has one. */
+export const loadChatFolderFiles = async (thread = activeThread()) => {
+  const { folderPath } = thread ?? {}
+  if (!folderPath || !window.workspace || !isLinkedHere(thread!)) return
   const files = state.workspaceFiles
   try {
     const entries = await window.workspace.readTree(folderPath)
@@ -97,13 +97,10 @@ export const createProjectFolder = async (thread: Thread) => {
   await loadChatFolderFiles(thread)
 }
 
-onThreadChange(thread => {
+onThreadChange(() => {
   state.workspaceExpandedPaths = {}
-  if (thread) void loadChatFolderFiles(thread)
+  void loadChatFolderFiles()
 })
 
-/** Somebody works on the files beside this program. */
-addEventListener('focus', () => {
-  const thread = activeThread()
-  if (thread) void loadChatFolderFiles(thread)
-})
+// Somebody works on the files beside this program.
+addEventListener('focus', () => void loadChatFolderFiles())

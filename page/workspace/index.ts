@@ -9,7 +9,6 @@ import { replyWishes } from '../chat/reply'
 import { promptGates } from '../chat/send'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
-import { activeThread } from '../threads/thread'
 import { applyFromChatBlock } from './apply'
 import { folderBriefing } from './context'
 import { loadChatFolderFiles, selectChatFolder } from './folder'
@@ -54,10 +53,7 @@ if (desktop) {
     order: 10,
     begin({ userId }) {
       void desktop.setAccount?.(`${userId}`)
-      void adoptLinks().then(() => {
-        const thread = activeThread()
-        if (thread) void loadChatFolderFiles(thread)
-      })
+      void adoptLinks().then(() => loadChatFolderFiles())
     },
     end: () => void desktop.setAccount?.(null),
   })
