@@ -133,6 +133,8 @@ test('three people work on one thread, each loses the network once, and all keep
   await replyEnds(asks)
   api.answer = says('Segunda resposta.')
   await expect.poll(() => promptBox(waits).isEnabled()).toBe(true)
+  // Who was writing there goes on.
+  await expect.poll(() => promptBox(waits).evaluate(box => box === document.activeElement)).toBe(true)
   await promptBox(waits).press('Enter')
   await everybodyReads('Segunda resposta.')
 

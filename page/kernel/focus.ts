@@ -88,16 +88,16 @@ export const noteFocus = () => {
   }
 }
 
-/** A control that can't be used for the moment, and the one that has the focus meanwhile. */
-let restingButton: { from: HTMLButtonElement; to: HTMLElement } | undefined
+/** What can't be used for the moment, and what has the focus meanwhile. */
+let resting: { from: HTMLButtonElement | Field; to: HTMLElement } | undefined
 
 const giveBack = () => {
-  if (!restingButton) return
-  const { from, to } = restingButton
+  if (!resting) return
+  const { from, to } = resting
   // Whoever has gone on elsewhere stays there.
-  const isFree = [to, document.body, null].includes(document.activeElement as HTMLElement)
+  const isFree = [from, to, document.body, null].includes(document.activeElement as HTMLElement)
   if (isFree && from.isConnected && from.disabled) return
-  restingButton = undefined
+  resting = undefined
   if (isFree) from.focus({ preventScroll: true })
 }
 
@@ -130,11 +130,15 @@ export const keepingFocus = (draw: () => void) => {
   if (goOn()) return
   // It stands in a dialog that opens in a moment, and would begin elsewhere.
   if (anew && field) return queueMicrotask(goOn)
+  if (field && isThere) {
+    resting = { from: field, to: document.body }
+    return
+  }
   // The rest of a word would press what comes next.
-  if (field && (isThere || isMidWord())) return
+  if (field && isMidWord()) return
   const heir = isElsewhere ? beginning() : heirOf(place)
   if (!heir) return
   heir.focus({ preventScroll: true })
   keepPresses(focused!)
-  if (isThere) restingButton = { from: focused as HTMLButtonElement, to: heir }
+  if (isThere) resting = { from: focused as HTMLButtonElement, to: heir }
 }

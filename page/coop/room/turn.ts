@@ -1,8 +1,6 @@
-import { promptField } from '../../chat/prompt'
 import { promptGates } from '../../chat/send'
 import { listsOf } from '../../chat/shown'
 import { announce } from '../../kernel/announce'
-import { leadFocus } from '../../kernel/focus'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -121,17 +119,6 @@ promptGates.add({
   keeps: ({ thread }) => coopClaimTurn(thread),
 })
 
-/** Who was writing when somebody took the turn goes on once it is free. */
-let wasWriting = false
-const keepFocus = () => {
-  if (document.activeElement === promptField()) wasWriting = true
-  redraw(() => {
-    if (!wasWriting || promptField()?.disabled) return
-    wasWriting = false
-    if (document.activeElement === document.body) leadFocus(promptField())
-  })
-}
-
 /** The prompt box rests meanwhile. */
 const tellTaken = ({ thread, selfId }: CoopSession, holder: string) => {
   if (holder === selfId || !listsOf(thread).length) return
@@ -156,7 +143,7 @@ sessionParts.add({
       const { holder = null, freedBy } = turn ?? {}
       if (holder && holder !== session.turnHolder) tellTaken(session, holder)
       session.turnHolder = holder
-      keepFocus()
+      redraw()
       if (!holder) bring(session)
       // What the host has taken back is for the others: the answer that still arrives here is brought when it is whole.
       if (!holder && !freedBy && room.online) keepTurn()
