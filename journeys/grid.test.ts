@@ -29,6 +29,18 @@ beforeAll(async () => {
   }
 })
 
+test('whoever marks a thread by key stays on it as it comes to the front', async () => {
+  expect((await titles()).at(-1)).toBe('Viagem')
+  const heart = card('Viagem').getByRole('button', { name: 'Favorito' })
+  await heart.focus()
+  for (const pressed of ['true', 'false']) {
+    await page.keyboard.press('Enter')
+    await expect
+      .poll(() => heart.evaluate(one => [one.getAttribute('aria-pressed'), one === document.activeElement]))
+      .toEqual([pressed, true])
+  }
+})
+
 test('what is being typed on a card survives what happens around it, and is kept', async () => {
   const title = card('Viagem').getByLabel('Título')
   await title.fill('Viagem de julho')

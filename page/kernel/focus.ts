@@ -118,8 +118,10 @@ export const keepingFocus = (draw: () => void) => {
   screen = state.view
   giveBack()
   const isThere = !!focused?.isConnected
-  if (!place.length || (isThere && !focused.matches(':disabled'))) return
+  if (!place.length) return
   if (![focused, document.body, null].includes(document.activeElement as HTMLElement)) return
+  // An element that moves loses the focus on the way.
+  if (isThere && !focused.matches(':disabled')) return focused.focus({ preventScroll: true })
   const anew = !isThere && focused!.id ? document.getElementById(focused!.id) : null
   const goOn = () => {
     anew?.focus({ preventScroll: true })
