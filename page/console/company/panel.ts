@@ -123,9 +123,9 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
           ? choiceBar(tab, show, Object.fromEntries(all.map(([name, { label }]) => [name, label])))
           : nothing,
       body,
-      foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : own}
+      foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : own || nothing}
         <button class="btn quiet ${own ? 'spare' : ''}" type="button" @click=${closePanel}>${yes ? t('Cancelar') : t('Fechar')}</button>
-        ${foot}`,
+        ${foot || nothing}`,
       async submit() {
         if (!save) return
         if ((await attempt(save)) && state.consolePanel === panel) closePanel()
