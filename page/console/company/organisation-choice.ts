@@ -1,6 +1,6 @@
 import type { Organisation } from '../../../common/console/organisations'
 import { openQuestion } from '../../kernel/dialog'
-import { option } from '../../kernel/fields'
+import { bound, option } from '../../kernel/fields'
 import { html } from '../../kernel/markup'
 import { organisations } from './lists'
 
@@ -13,8 +13,9 @@ export const organisationOptions = (all: Organisation[], now: string | null) =>
       : html`<option value="">Carregando...</option>`
 
 /** Asks for one of the organisations; null when the person leaves without an answer. */
-export const pickOrganisation = (title: string, all: Organisation[], now: string | null) =>
-  openQuestion<string>(answer => ({
+export const pickOrganisation = (title: string, all: Organisation[], now: string | null) => {
+  const chosen = { orgId: now }
+  return openQuestion<string>(answer => ({
     title,
     look: 'asks',
     body: () => html`<form
@@ -23,9 +24,10 @@ export const pickOrganisation = (title: string, all: Organisation[], now: string
           answer((event.currentTarget as HTMLFormElement).querySelector('select')!.value)
         }}
       >
-        <select class="field" autofocus aria-label=${title}>${organisationOptions(all, now)}</select>
+        <select class="field" autofocus aria-label=${title} ${bound(chosen, 'orgId')}>${organisationOptions(all, chosen.orgId)}</select>
       </form>`,
     footer: () => html`
         <button class="btn" type="button" @click=${() => answer()}>Cancelar</button>
         <button class="btn go" form="pickOrganisation">Salvar</button>`,
   }))
+}

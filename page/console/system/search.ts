@@ -8,7 +8,7 @@ import {
 import { ask } from '../../account/ask'
 import { attempt, newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
-import { option } from '../../kernel/fields'
+import { bound, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
@@ -23,6 +23,7 @@ const search = newSource('search', async () => (await ask(listSearch, {})).provi
 /** A new service, or one that is there with its key left as it is. */
 const adminEditSearch = (record?: SearchProvider) => {
   const work = newWork()
+  const chosen = { kind: record?.kind ?? SEARCH_KINDS[0] }
   const save = (event: Event) => {
     const typed = new FormData(event.currentTarget as HTMLFormElement)
     const text = (name: string) => String(typed.get(name) ?? '').trim()
@@ -52,8 +53,8 @@ const adminEditSearch = (record?: SearchProvider) => {
       </label>
       <label>
         <span>Tipo</span>
-        <select class="field" name="kind">
-          ${SEARCH_KINDS.map(kind => option(record?.kind, kind, KINDS[kind]))}
+        <select class="field" name="kind" ${bound(chosen, 'kind')}>
+          ${SEARCH_KINDS.map(kind => option(chosen.kind, kind, KINDS[kind]))}
         </select>
       </label>
       <label>
