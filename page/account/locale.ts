@@ -1,5 +1,4 @@
 import './locale.css'
-import { option } from '../kernel/fields'
 import { countryChoices, I18N_LANGS, setLanguage } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -10,13 +9,17 @@ export const applyLocale = async (event: Event) => {
   await setLanguage(String(data.get('lang')), String(data.get('country')))
 }
 
+/** What was chosen shows while its words are on their way. */
+const offered = ({ code, name }: { code: string; name: string }, now: string) =>
+  html`<option value=${code} .selected=${code === now}>${name}</option>`
+
 /** The choice of language and country, as part of a form. */
 export const localeChoice = (choose: (event: Event) => void) => html`<fieldset class="locale">
   <legend>Idioma e região</legend>
   <select class="field" name="lang" aria-label="Idioma" @change=${choose}>
-    ${I18N_LANGS.map(one => option(state.i18nLang, one.code, one.name))}
+    ${I18N_LANGS.map(one => offered(one, state.i18nLang))}
   </select>
   <select class="field" name="country" aria-label="País" @change=${choose}>
-    ${countryChoices().map(one => option(state.i18nCountry, one.code, one.name))}
+    ${countryChoices().map(one => offered(one, state.i18nCountry))}
   </select>
 </fieldset>`
