@@ -90,11 +90,14 @@ export const applyPreset = (form: ApiDraft, apis: ModelProvider[]) => {
   form.test = newWork()
   redraw()
   if (!preset) return
-  const { apiKey, models } = form.fields
+  const { apiKey, models, defaultModel, active, shared } = form.fields
   form.fields = {
     ...fieldsOf({ ...preset, id: freeId(preset.id, apis), label: t(preset.name) }),
     apiKey,
     models,
+    defaultModel,
+    active,
+    shared,
   }
 }
 
