@@ -27,7 +27,7 @@ export const newEdited = <T extends object>() => {
     },
     /** `sent` was saved, and `saved` stands there now. What was typed since stays. */
     settle(sent: T, saved = sent) {
-      edited.before = saved
+      edited.before = structuredClone(saved)
       Object.assign(edited.now, changedIn(saved, sent, edited.now))
     },
   }
@@ -43,5 +43,8 @@ export const editedAs = <T extends object>(name: string): Edited<T> => {
   return known.value as Edited<T>
 }
 
-/** How saving it goes, beside its button. */
-export const savingLine = ({ work, isTyped }: Edited<object>) => workLine(work, isTyped ? t('Ainda não salvo.') : '')
+/** How saving it goes, beside its button. What was typed meanwhile isn't saved. */
+export const savingLine = ({ work, isTyped }: Edited<object>) => {
+  const isOld = isTyped && work.said?.look === 'says-good'
+  return workLine(isOld ? { ...work, said: undefined } : work, isTyped ? t('Ainda não salvo.') : '')
+}

@@ -31,10 +31,11 @@ const profileForm = (orgId: string, all: Limits) => {
   const { role } = open
   const limits = limitsOf(orgId)
   const profile = editedAs<{ grants: Grants; features: Switches }>(`${orgId}/${role}`)
-  const { grants, features } = profile.over({
-    grants: all.roleGrants[role] ?? {},
-    features: all.roleFeatures[role] ?? {},
+  const stored = ({ roleGrants, roleFeatures }: Limits) => ({
+    grants: roleGrants[role] ?? {},
+    features: roleFeatures[role] ?? {},
   })
+  const { grants, features } = profile.over(stored(all))
   const save = () =>
     profile.work.run(async () => {
       const { before } = profile
@@ -47,9 +48,9 @@ const profileForm = (orgId: string, all: Limits) => {
         grants: changed(before.grants, sent.grants),
         features: changedIn(limits.value?.roleFeatures[role] ?? {}, before.features, sent.features),
       })
-      profile.settle(sent)
       // What was saved is what shows: the company's cap may have lowered it.
       await limits.load()
+      profile.settle(sent, limits.failure ? sent : stored(limits.value!))
       return { text: t('Perfil salvo.'), look: 'says-good' }
     })
   return html`<form class="role-profile" @submit=${save} @change=${profile.work.forget}>
