@@ -87,8 +87,8 @@ const peopleView = (bar: unknown) =>
   })
 
 const parts = inParts('organisationPart', {
-  empresas: { label: 'Empresas', enter: () => {}, view: listView },
-  usuarios: { label: 'Usuários', enter: loadMembers, view: peopleView },
+  empresas: { label: 'Empresas', enter: organisations.load, view: listView },
+  usuarios: { label: 'Usuários', enter: () => Promise.all([organisations.load(), loadMembers()]), view: peopleView },
   perfis: profiles,
 })
 
@@ -97,9 +97,5 @@ consoleTabs.add({
   label: 'Organização',
   icon: 'building-2',
   order: 40,
-  async enter() {
-    await organisations.load()
-    await parts.enter()
-  },
-  view: parts.view,
+  ...parts,
 })
