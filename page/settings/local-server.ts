@@ -2,7 +2,7 @@ import './local-server.css'
 import { fieldValue } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html } from '../kernel/markup'
+import { html, redraw } from '../kernel/markup'
 import { ownState, state } from '../kernel/state'
 import { newWork, spins, type Work } from '../kernel/work'
 import { keptFrom, refreshLocalLlmCatalog, saveLocalLlmUrl } from '../models/local-server'
@@ -17,8 +17,15 @@ const form = ownState('localServer', () => ({
 
 const address = () => form.typed ?? state.LOCAL_LLM_URL
 
+/** The person goes on, and what is still being tested is no longer what they mean. */
+const begin = () => {
+  form.work = newWork()
+  redraw()
+  return form.work
+}
+
 const save = () =>
-  form.work.run(async () => {
+  begin().run(async () => {
     saveLocalLlmUrl(address())
     form.typed = null
     return { look: 'says-good', text: state.LOCAL_LLM_URL ? t('Salvo.') : t('Endereço limpo.') }
@@ -76,7 +83,7 @@ settingsTabs.add({
         .value=${address()}
         @input=${(event: Event) => {
           form.typed = fieldValue(event)
-          form.work.forget()
+          begin()
         }}
       />
       <button class="btn" type="button" ?disabled=${form.work.busy} @click=${testLocalLlmConnection}>
