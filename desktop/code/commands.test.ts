@@ -49,6 +49,20 @@ test('one command runs at a time, until it is stopped or its person leaves', asy
   expect(await second).toBe(-2)
 })
 
+test.skipIf(process.platform === 'win32')(
+  'whoever signs in next reads nothing of a command, also not its last words',
+  async () => {
+    const { run, output, leave, termSaid } = newPanel()
+    const end = run("trap 'echo senha; exit' TERM; echo começou; while :; do sleep 0.1; done")
+    await expect.poll(() => output.saida).toBe('começou\n')
+    expect(await termSaid()).toHaveLength(2)
+    leave()
+    await end
+    expect(output.saida).toBe('começou\n')
+    expect(await termSaid()).toEqual([])
+  },
+)
+
 test.skipIf(process.platform === 'win32')('whoever leaves a server behind hears that it was ended', async () => {
   const { run, hadLeft } = newPanel()
   expect(await run('sleep 60 & echo no ar')).toBe(0)

@@ -83,7 +83,10 @@ export const newCommands = (
       if (!cwd) throw new Error('Abra uma pasta de projeto antes.')
       if (current) throw new Error(COMMAND_RUNS)
       const id = ++last
+      // What it says while it ends is not for whoever signs in next.
+      const owner = account.id
       const { add, flush } = gatherer((canal, texto) => {
+        if (account.id !== owner) return
         const chunk = { id, pasta, canal, texto }
         keep(chunk)
         chunks.tell(chunk)
@@ -103,7 +106,7 @@ export const newCommands = (
         flush()
         current = undefined
         const end = { id, pasta, codigo: signal ? -2 : (code ?? -1), hadLeft }
-        keep(end)
+        if (account.id === owner) keep(end)
         ends.tell(end)
       })
       return { id }
