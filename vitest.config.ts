@@ -30,6 +30,7 @@ export default mergeConfig(
             name: 'unit',
             include: ['{common,page,service,desktop,tools}/**/*.test.ts'],
             setupFiles: 'tools/patience.ts',
+            expect: { poll: { timeout: 60_000 } },
           },
         },
         {

@@ -123,7 +123,7 @@ api.answer = asked => {
 const questions = () => api.asked.filter(({ body }) => body.tools)
 const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
-describe.each(kinds)('$name', { timeout: 60_000 }, kind => {
+describe.each(kinds)('$name', kind => {
   const { make, read, search, write, edit, run, ask: question, toolOf } = kind
   const engine = make()
   let events: EngineEvent[] = []

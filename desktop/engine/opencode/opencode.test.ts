@@ -82,7 +82,7 @@ const servers: ToolServers = {
   },
 }
 
-describe.runIf(findOpencode())('the outside program', { timeout: 60_000 }, async () => {
+describe.runIf(findOpencode())('the outside program', async () => {
   const api = await startScriptedApi()
   let script: ((asked: Asked) => unknown)[] = []
   api.answer = asked => (asked.body.tools ? (script.shift() ?? says('Pronto.')) : says('Título'))(asked)
