@@ -85,8 +85,15 @@ const storageOf = (browser: Browser, isClosed: () => boolean) => {
       const found = [...disk].filter(([key]) => key.startsWith(prefix))
       return found.map(([key, value]) => ({ key, value })).sort((a, b) => (a.key < b.key ? -1 : 1))
     })
+  const fits = (isMore: boolean) => {
+    if (browser.full && isMore) throw new Error('The disk is full')
+  }
   return {
-    set: (key: string, value: string) => running(() => void disk.set(key, value)),
+    set: (key: string, value: string) =>
+      running(() => {
+        fits(true)
+        disk.set(key, value)
+      }),
     get: (key: string) => running(() => (disk.has(key) ? { key, value: disk.get(key)! } : null)),
     read: (keys: string[]) => running(() => keys.map(key => disk.get(key))),
     delete: (key: string) => running(() => void disk.delete(key)),
@@ -97,7 +104,7 @@ const storageOf = (browser: Browser, isClosed: () => boolean) => {
     change: (keys: string[], change: (before: (string | undefined)[]) => (string | null | undefined)[]) =>
       running(() => {
         const values = change(keys.map(key => disk.get(key)))
-        if (browser.full && values.some(value => typeof value === 'string')) throw new Error('The disk is full')
+        fits(values.some(value => typeof value === 'string'))
         for (const [at, value] of values.entries()) {
           if (value === null) disk.delete(keys[at])
           else if (value !== undefined) disk.set(keys[at], value)

@@ -149,5 +149,6 @@ export const follow = <Found>(session: Session, path: string, heard: (found: Fou
       fail(error)
       interrupted(error)
     }
-    if (!ended) onEnd.push(live.onValue(at(path), tell, lost))
+    // What could not be carried out, as on a device that stores nothing, is heard again later.
+    if (!ended) onEnd.push(live.onValue(at(path), found => void tell(found).catch(lost), lost))
   })

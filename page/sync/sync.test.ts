@@ -222,3 +222,15 @@ test('a device that took in nothing for a while has everything once there is roo
   await desk.close()
   await again.close()
 })
+
+test('a device that has no room to note an erasure takes part once there is some', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'erased')
+  await desk.sync.wipeCloud()
+  const browser = newBrowser('phone')
+  browser.full = true
+  const phone = await openWindow(browser, 'erased')
+  browser.full = false
+  await begin(desk, phone)
+  await desk.close()
+  await phone.close()
+})
