@@ -1,7 +1,7 @@
 import './ai-chip.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { fbAuthAvailable } from '../account/hosted'
-import { type Choice, choiceBar } from '../kernel/choices'
+import { choiceBar } from '../kernel/choices'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -79,14 +79,12 @@ const menu = newMenu('.ai-config, dialog')
 const value = (event: Event) => (event.currentTarget as HTMLSelectElement).value
 
 const imageRows = () => {
-  const formats = Object.entries(IMAGE_FORMATS).map(([ratio, { label }]): Choice => [ratio, ratio, t(label)])
-  const sizes = imageSizes().map((size): Choice => {
-    const text = size.replace('*', '×')
-    return [size, text, `${text} pixels`]
-  })
+  const formats = Object.keys(IMAGE_FORMATS)
+  const names = formats.map(ratio => [ratio, t(IMAGE_FORMATS[ratio].label)])
+  const sizes = imageSizes().map(size => [size, size.replace('*', '×')])
   return html`
-    <div class="ai-row"><span>Formato:</span>${choiceBar(formats, state.imageAspectRatio, setImageRatio)}</div>
-    <div class="ai-row"><span>Resolução:</span>${choiceBar(sizes, getImageRatioSize(), setImageResolution)}</div>`
+    <div class="ai-row"><span>Formato:</span>${choiceBar(Object.fromEntries(formats.map(ratio => [ratio, ratio])), state.imageAspectRatio, setImageRatio, Object.fromEntries(names))}</div>
+    <div class="ai-row"><span>Resolução:</span>${choiceBar(Object.fromEntries(sizes), getImageRatioSize(), setImageResolution)}</div>`
 }
 
 /** Opens above its button, or below it where a box that stands high leaves more room there. */

@@ -96,13 +96,13 @@ const bar = (project: CodeProjectState) => {
   const { there, shown } = currentView()
   const { text: say, tone = '', isGone } = statusOf(project)
   const text = say()
-  const views = there.map((one): [string, unknown] => [one.name, html`${icon(one.icon)}<span>${t(one.label)}</span>`])
+  const views = Object.fromEntries(there.map(one => [one.name, html`${icon(one.icon)}<span>${t(one.label)}</span>`]))
   const show = (name: string) => {
     state.codeView = name
     redraw()
   }
   return html`<div class="row bar">
-    ${views.length > 1 ? choiceBar(views, shown.name, show) : nothing}
+    ${there.length > 1 ? choiceBar(views, shown.name, show) : nothing}
     ${pieces(codePlaces.bar)}
     <span class="status cut ${tone}" id="codeStatus" title=${text}>${text}</span>
     ${

@@ -1,12 +1,17 @@
 import { html, nothing } from './markup'
 
-export type Choice<T = string> = [name: T, label: unknown, title?: string]
+type ByName<T extends string, Value> = { [Name in T]?: Value }
 
-/** A row of choices of which one is on. */
-export const choiceBar = <T extends string>(choices: Choice<T>[], now: T, choose: (one: T) => unknown) =>
-  html`<div class="seg">
-    ${choices.map(
-      ([name, label, title = nothing]) =>
-        html`<button type="button" title=${title} class=${name === now ? 'active' : ''} aria-pressed=${name === now} @click=${() => choose(name)}>${label}</button>`,
+/** A row of choices, by name, of which one is on. */
+export const choiceBar = <T extends string>(
+  choices: ByName<T, unknown>,
+  now: T,
+  choose: (one: T) => unknown,
+  titles: ByName<T, string> = {},
+) =>
+  html`<div class="seg" role="group">
+    ${(Object.keys(choices) as T[]).map(
+      name =>
+        html`<button type="button" title=${titles[name] ?? nothing} class=${name === now ? 'active' : ''} aria-pressed=${name === now} @click=${() => choose(name)}>${choices[name]}</button>`,
     )}
   </div>`

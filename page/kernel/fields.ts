@@ -47,12 +47,3 @@ export const pickedFile = ({ currentTarget }: Event) => {
   field.value = ''
   return file
 }
-
-/** A row of choices, by name, of which one is on. */
-export const choiceBar = <T extends string>(now: T, choose: (one: T) => unknown, choices: Record<string, unknown>) =>
-  html`<div class="seg" role="group">
-    ${Object.entries(choices).map(
-      ([name, label]) =>
-        html`<button type="button" class=${name === now ? 'active' : ''} aria-pressed=${name === now} @click=${() => choose(name as T)}>${label}</button>`,
-    )}
-  </div>`

@@ -1,5 +1,6 @@
 import './dialog.css'
 import { mayAsk } from '../chat/kind-chooser'
+import { choiceBar } from '../kernel/choices'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -129,9 +130,9 @@ const baseActions = (thread: Thread) => {
 /** What a thread knows: gives it more, shares it, and takes it away again. */
 export const openKnowledgeModal = (thread: Thread) => {
   if (!mayAsk(thread)) return
-  let imports = false
-  const show = (other: boolean) => {
-    imports = other
+  let tab = 'own'
+  const show = (next: string) => {
+    tab = next
     redraw()
   }
   void loadBase(ownBase(thread))
@@ -141,11 +142,8 @@ export const openKnowledgeModal = (thread: Thread) => {
     },
     look: 'knowledge',
     body: () => html`
-      <div class="seg">
-        <button class=${imports ? '' : 'active'} aria-pressed=${!imports} @click=${() => show(false)}>Documentos</button>
-        <button class=${imports ? 'active' : ''} aria-pressed=${imports} @click=${() => show(true)}>De outra thread</button>
-      </div>
-      ${imports ? importTab(thread, () => show(false)) : documentsTab(thread)}`,
-    footer: () => (imports ? nothing : baseActions(thread)),
+      ${choiceBar({ own: t('Documentos'), other: t('De outra thread') }, tab, show)}
+      ${tab === 'own' ? documentsTab(thread) : importTab(thread, () => show('own'))}`,
+    footer: () => (tab === 'own' ? baseActions(thread) : nothing),
   })
 }

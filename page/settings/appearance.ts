@@ -1,6 +1,6 @@
 import './appearance.css'
 import { FONTS, SIZES, THEMES, toggleTheme, vxApplyFont, vxApplySize, vxApplyTheme } from '../kernel/appearance'
-import { choiceBar } from '../kernel/fields'
+import { choiceBar } from '../kernel/choices'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -30,9 +30,9 @@ settingsTabs.add({
       )}
     </div>
     <h3>Fonte</h3>
-    ${choiceBar(state.look.font, vxApplyFont, named(FONTS))}
+    ${choiceBar(named(FONTS), state.look.font, vxApplyFont)}
     <h3>Tamanho</h3>
-    ${choiceBar(state.look.size, vxApplySize, named(SIZES))}`,
+    ${choiceBar(named(SIZES), state.look.size, vxApplySize)}`,
 })
 
 const darkIcon = () => icon(state.look.dark ? 'sun' : 'moon')

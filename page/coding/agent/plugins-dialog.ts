@@ -98,7 +98,6 @@ export const hsAbrirPlugins = () => {
     own.hsPluginsAba = aba
     redraw()
   }
-  const tabs = (['config', 'list'] as const).map((aba): [keyof typeof TABS, string] => [aba, t(TABS[aba])])
   const close = openDialog({
     get title() {
       return t('Plugins')
@@ -106,7 +105,7 @@ export const hsAbrirPlugins = () => {
     look: 'agent-dialog',
     body: () => html`
       <p class="muted">Configure e inspecione os plugins desta implantação.</p>
-      ${choiceBar(tabs, own.hsPluginsAba, hsPluginsTrocarAba)}
+      ${choiceBar({ config: t(TABS.config), list: t(TABS.list) }, own.hsPluginsAba, hsPluginsTrocarAba)}
       ${
         own.hsPluginsAba === 'config'
           ? html`<ul>${LIMITS.map(limit)}</ul>`

@@ -65,7 +65,7 @@ projectViews.add({
     const { entradas } = record
     const { hsTrajVisao: shown } = own
     const filter = own.hsTrajFiltro.toLowerCase()
-    const views = (Object.keys(VIEWS) as View[]).map((view): [View, string] => [view, t(VIEWS[view].label)])
+    const views = Object.fromEntries(Object.entries(VIEWS).map(([view, { label }]) => [view, t(label)]))
     return html`<div class="trajectory" id="hsTraj">
       <div class="row">
         ${choiceBar(views, shown, hsTrocarVisao)}

@@ -1,6 +1,6 @@
 import './panel.css'
 import { attempt, type Source } from '../../account/source'
-import { choiceBar } from '../../kernel/fields'
+import { choiceBar } from '../../kernel/choices'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -120,7 +120,7 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
       title: html`${title} ${name}`,
       head:
         all.length > 1
-          ? choiceBar(tab, show, Object.fromEntries(all.map(([name, { label }]) => [name, label])))
+          ? choiceBar(Object.fromEntries(all.map(([name, { label }]) => [name, label])), tab, show)
           : nothing,
       body,
       foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : own || nothing}

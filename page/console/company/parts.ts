@@ -1,4 +1,4 @@
-import { choiceBar } from '../../kernel/fields'
+import { choiceBar } from '../../kernel/choices'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
@@ -22,5 +22,5 @@ export const inParts = (name: string, parts: Record<string, Part>) => {
     redraw()
   }
   const labels = () => Object.fromEntries(Object.entries(parts).map(([part, { label }]) => [part, t(label)]))
-  return { enter, view: () => parts[chosen.part].view(choiceBar(chosen.part, choose, labels())) }
+  return { enter, view: () => parts[chosen.part].view(choiceBar(labels(), chosen.part, choose)) }
 }

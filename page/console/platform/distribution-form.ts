@@ -1,5 +1,6 @@
 import { ALLOWED_COMMANDS } from '../../../common/mcp/servers'
-import { bound, choiceBar } from '../../kernel/fields'
+import { choiceBar } from '../../kernel/choices'
+import { bound } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
@@ -101,10 +102,14 @@ export const mcpAdmFormHtml = (form: ServerForm) => {
     redraw()
   }
   return html`<form class="server-form" novalidate @submit=${() => mcpAdmSalvar(form)}>
-    ${choiceBar(form.mode, choose, {
-      campos: html`${icon('keyboard')}<span>Campos (avançado)</span>`,
-      json: html`${icon('clipboard-paste')}<span>Colar JSON (recomendado)</span>`,
-    })}
+    ${choiceBar(
+      {
+        campos: html`${icon('keyboard')}<span>Campos (avançado)</span>`,
+        json: html`${icon('clipboard-paste')}<span>Colar JSON (recomendado)</span>`,
+      },
+      form.mode,
+      choose,
+    )}
     ${form.mode === 'json' ? pasted(form) : FIELDS.map(one => field(form, one))}
     <div class="row">
       <button class="btn go" ?disabled=${!!form.isSaving}>${icon('save')}<span>Salvar</span></button>

@@ -1,7 +1,8 @@
 import './tool-servers.css'
 import type { DistributedServer } from '../../../common/mcp/servers'
+import { choiceBar } from '../../kernel/choices'
 import { sure } from '../../kernel/dialog'
-import { bound, choiceBar, option } from '../../kernel/fields'
+import { bound, option } from '../../kernel/fields'
 import { isPhone } from '../../kernel/frame'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
@@ -91,10 +92,14 @@ const catalogue = (all: Distribution) => {
     ),
     isFolded: isPhone(),
     extra: seesPlatform()
-      ? choiceBar(scope, choose, {
-          global: html`${icon('globe')}<span>Distribuir global</span>`,
-          org: html`${icon('building-2')}<span>Distribuir p/ empresa</span>`,
-        })
+      ? choiceBar(
+          {
+            global: html`${icon('globe')}<span>Distribuir global</span>`,
+            org: html`${icon('building-2')}<span>Distribuir p/ empresa</span>`,
+          },
+          scope,
+          choose,
+        )
       : '',
     foot: entry =>
       all[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)

@@ -1,4 +1,5 @@
 import { edition } from '../../account/settings'
+import { choiceBar } from '../../kernel/choices'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -79,19 +80,14 @@ mcp add --transport http exemplo https://mcp.exemplo.com/mcp
 
 /** The two ways to say what to install. Whoever goes back and forth finds what they typed. */
 const modes = (adding: Adding) => {
-  const mode = (name: Adding['mode'], symbol: string, label: unknown) => html`<button
-    type="button"
-    class=${adding.mode === name ? 'active' : ''}
-    aria-pressed=${adding.mode === name}
-    @click=${() => {
-      adding.mode = name
-      redraw(() => document.querySelector<HTMLElement>('#mcpAddForm :is(input, textarea):not([hidden] *)')?.focus())
-    }}
-  >${icon(symbol)}${label}</button>`
-  return html`<div class="seg">
-    ${mode('json', 'clipboard-paste', html`<span>Colar JSON</span> <small>${'(mcpServers)'}</small>`)}
-    ${mode('campos', 'keyboard', html`<span>Preencher campos</span>`)}
-  </div>`
+  const choices = {
+    json: html`${icon('clipboard-paste')}<span>Colar JSON</span> <small>${'(mcpServers)'}</small>`,
+    campos: html`${icon('keyboard')}<span>Preencher campos</span>`,
+  }
+  return choiceBar(choices, adding.mode, mode => {
+    adding.mode = mode
+    redraw(() => document.querySelector<HTMLElement>('#mcpAddForm :is(input, textarea):not([hidden] *)')?.focus())
+  })
 }
 
 export const addForm = () => {
