@@ -363,8 +363,29 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await host.getByRole('button', { name: 'Tentar novamente' }).click()
   await reads(second, 'Branco.')
   await replyEnds(host)
-  const colours = ['Que cor?', 'Verde.', 'E qual fundo?', 'Branco.']
+  const colours = ['Que cor?', 'Verde.', 'E qual fundo?', 'Branco.', 'E a letra?', 'Cinza.', 'E a borda?', 'Nenhuma.']
+
+  // What somebody brings back while they are cut off comes after the turn that another one has by then.
+  api.answer = says('Cinza.')
+  await send(second, 'E a letra?')
+  await reads(host, 'Cinza.')
+  await replyEnds(second)
+  api.answer = says('Preta.')
+  await second.getByRole('button', { name: 'Nova resposta' }).click()
+  await reads(host, 'Preta.')
+  await replyEnds(second)
+  await cutOff(second, () => expect.poll(() => faces(host, '.offline').count()).toBe(1))
+  await second.getByRole('button', { name: 'Desfazer' }).click()
+  await reads(second, 'Cinza.')
+  const border = heldAnswer()
+  await send(host, 'E a borda?')
+  const asked = await border
+  await second.context().setOffline(false)
+  await second.getByText('está enviando uma solicitação à IA. Aguarde a vez.').waitFor()
+  asked.say('Nenhuma.')
+  asked.end()
   for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(colours)
+  await replyEnds(host)
 
   // The session goes on, and is a click away, while its person looks at another thread.
   await newThread(second, 'Outra')

@@ -70,16 +70,17 @@ const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
   const room = session.room!
   const { ts, ...record } = recordOf(message, session)
   const fields = Object.entries({ ...record, changedTs: ts })
-  room
-    .write({
-      turn: { holder: room.selfId, ts },
-      ...Object.fromEntries(fields.map(([name, value]) => [`messages/${key}/${name}`, value])),
-    })
-    .catch(error => {
-      console.warn('[coop] publish msg falhou:', error.message)
-      if (isHeldUp()) changed.add(message)
-    })
-  room.write({ turn: freeTurn(room) }).catch(() => {}) // Somebody else has it by now.
+  const brought = room.write({
+    turn: { holder: room.selfId, ts },
+    ...Object.fromEntries(fields.map(([name, value]) => [`messages/${key}/${name}`, value])),
+  })
+  const freed = room.write({ turn: freeTurn(room) }).catch(() => {}) // Somebody else has it by now.
+  brought.catch(async error => {
+    console.warn('[coop] publish msg falhou:', error.message)
+    // Until the room has answered that too, nobody seems to have the turn.
+    await freed
+    if (isHeldUp()) changed.add(message)
+  })
 }
 
 /**
