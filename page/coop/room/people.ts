@@ -97,7 +97,10 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
   takeTitle(session, meta.threadTitle)
   session.meta = meta
   const isMine = meta.host === session.selfId
-  if (isMine && meta.hostLang !== state.i18nLang) void room.write({ 'meta/hostLang': state.i18nLang })
+  // Once for each choice: another device of the host may have another language.
+  const lang = isMine ? state.i18nLang : undefined
+  if (lang && lang !== session.lang && lang !== meta.hostLang) void room.write({ 'meta/hostLang': lang })
+  session.lang = lang
   if (before && before !== meta.host) {
     coopToast(
       isMine

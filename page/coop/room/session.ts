@@ -67,6 +67,8 @@ export interface Session {
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
   /** This window has opened the room on its own thread, and brings all of it that belongs there, whoever said it. */
   opens?: true
+  /** The language that this window has given the room as its host. */
+  lang?: string
   /** The room has told who is in it. */
   isPeopled?: true
   /** The host has removed the room. A temporary guest still reads here, everybody else has left it. */
