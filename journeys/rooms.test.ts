@@ -492,3 +492,26 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   await second.getByText('O anfitrião tirou você desta sala.').waitFor()
   await leave(host, false)
 })
+
+test('a host who is there at two devices, in two languages, leaves the room at rest', async () => {
+  const other = await (await newDevice()).newPage()
+  await signIn(other, service.url, ana)
+  await other.locator('.person .face').click()
+  await other.getByRole('button', { name: 'Meu perfil' }).click()
+  await other.getByLabel('Idioma').selectOption('English')
+  await other
+    .getByRole('dialog')
+    .getByRole('button', { name: /^(Salvar|Save)$/ })
+    .click()
+  await other.getByRole('dialog').waitFor({ state: 'detached' })
+
+  await newThread(host, 'Idiomas')
+  const code = await openRoom()
+  const told: string[] = []
+  other.on('websocket', socket => socket.on('framesent', ({ payload }) => told.push(`${payload}`)))
+  await other.goto(`${service.url}/?coop=${code}`)
+  const languages = () => told.filter(text => text.includes('hostLang')).length
+  await expect.poll(languages).toBeGreaterThan(0)
+  await other.waitForTimeout(1000)
+  expect(languages()).toBe(1)
+})
