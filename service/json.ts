@@ -14,23 +14,25 @@ const isEscaped = (json: string, quote: number) => {
   return slashes % 2 === 1
 }
 
-/** Where the commas and brackets stand that belong to no text. */
-function* signsIn(json: string, begin = 0, end = json.length): Generator<number, void> {
-  const [quote, comma, ...brackets] = Buffer.from('",[]{}')
+const [QUOTE, COMMA, LIST, LIST_END, MAP, MAP_END] = Buffer.from('",[]{}')
+
+/** Goes through the commas and brackets that belong to no text, up to the last that is wanted. */
+const goThrough = (json: string, begin: number, end: number, isLast: (sign: number, at: number) => boolean) => {
   for (let at = begin; at < end; at++) {
     const sign = json.charCodeAt(at)
-    if (sign === comma || brackets.includes(sign)) yield at
-    if (sign !== quote) continue
-    do at = json.indexOf('"', at + 1)
-    while (at > 0 && isEscaped(json, at))
-    if (at < 0) return
+    if (sign === QUOTE) {
+      do at = json.indexOf('"', at + 1)
+      while (at > 0 && isEscaped(json, at))
+      if (at < 0) return
+    } else if (sign === COMMA || sign === LIST || sign === LIST_END || sign === MAP || sign === MAP_END)
+      if (isLast(sign, at)) return
   }
 }
 
 /** How many values a JSON text holds, up to where they are too many. That is asked before it is read, which takes its time for each. */
 const count = (json: string, most: number): number => {
   let values = 0
-  for (const at of signsIn(json)) if (',[{'.includes(json[at]) && ++values > most) break
+  goThrough(json, 0, json.length, sign => sign !== LIST_END && sign !== MAP_END && ++values > most)
   return values
 }
 
@@ -40,11 +42,12 @@ export const holdsMore = (json: string, most = MOST_VALUES): boolean => count(js
 const endOfSome = (json: string, begin: number) => {
   let end = -1
   let depth = 0
-  for (const at of signsIn(json, begin, Math.min(begin + PIECE, json.length))) {
-    if ('[{'.includes(json[at])) depth++
-    else if (json[at] === ',') end = depth ? end : at
-    else if (!depth--) return at
-  }
+  goThrough(json, begin, Math.min(begin + PIECE, json.length), (sign, at) => {
+    if (sign === LIST || sign === MAP) depth++
+    else if (sign === COMMA) end = depth ? end : at
+    else if (!depth--) end = at
+    return depth < 0
+  })
   return end
 }
 
@@ -155,19 +158,17 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
 const roomAfter = (value: unknown, room: number): number => {
   if (typeof value === 'string') return room - value.length
   let left = room - 10
-  if (typeof value !== 'object') return left
-  for (const key in value) {
-    if (left < 0) break
-    left = roomAfter(value[key as keyof typeof value], left - key.length)
-  }
+  if (typeof value !== 'object' || value === null) return left
+  const list = Array.isArray(value) ? value : null
+  const keys = list ?? Object.keys(value)
+  for (let at = 0; at < keys.length && left >= 0; at++)
+    left = list ? roomAfter(list[at], left) : roomAfter(value[keys[at] as keyof typeof value], left - keys[at].length)
   return left
 }
 
 /** Writes what could be read from JSON, piece by piece, and each value as `form` has it. */
 export function* written(given: unknown, form?: (value: unknown) => unknown): Generator<string, void> {
-  const isShort = (value: unknown) => roomAfter(value, PIECE) >= 0
-  const textOf = (short: unknown) => JSON.stringify(short, form && ((_, part) => form(part)))
-  if (isShort(given)) return yield textOf(given)
+  if (roomAfter(given, PIECE) >= 0) return yield JSON.stringify(given, form && ((_, part) => form(part)))
   const value = form ? form(given) : given
   if (typeof value === 'string') {
     yield '"'
@@ -178,25 +179,33 @@ export function* written(given: unknown, form?: (value: unknown) => unknown): Ge
     }
     return yield '"'
   }
-  const [begin, end] = Array.isArray(value) ? '[]' : '{}'
-  let text = begin
+  const list = Array.isArray(value) ? value : null
+  yield list ? '[' : '{'
   let before = ''
-  for (const key in value as Record<string, unknown>) {
-    const part = (value as Record<string, unknown>)[key]
-    if (part === undefined) continue
-    text += begin === '[' ? before : `${before}${JSON.stringify(key)}:`
-    before = ','
-    if (isShort(part)) text += textOf(part)
-    else {
-      yield text
-      text = ''
-      yield* written(part, form)
-    }
-    if (text.length < PIECE) continue
-    yield text
-    text = ''
+  /** Short ones that follow each other are written together. */
+  let some = list ? [] : Object.create(null)
+  let room = PIECE
+  const textOfSome = () => {
+    const text = JSON.stringify(some, form && ((_, part) => (part === some ? part : form(part)))).slice(1, -1)
+    return text && before + text
   }
-  yield text + end
+  for (const [key, part] of list?.entries() ?? Object.entries(value as object)) {
+    if (part === undefined) continue
+    room = roomAfter(part, roomAfter(key, room))
+    if (room >= 0) {
+      if (list) some.push(part)
+      else some[key] = part
+      continue
+    }
+    const text = textOfSome()
+    if (text) before = ','
+    yield text + before + (list ? '' : `${JSON.stringify(key)}:`)
+    yield* written(part, form)
+    before = ','
+    some = list ? [] : Object.create(null)
+    room = PIECE
+  }
+  yield textOfSome() + (list ? ']' : '}')
 }
 
 /** The same as bytes, for who sends them. Half of an emoji stays where a long text was cut, and many services refuse it. */
