@@ -38,9 +38,16 @@ const count = (name: string, time: number) => {
 /** The long work that rests, by whom it is for. */
 const resting = new Map<string, (() => void)[]>()
 
+/** Whose work went on last. */
+let last = ''
+
+/** What is for everybody may have no end: somebody else's work goes on in between. */
+const dueOf = (name: string) => (name || last ? hadLately(name) : Number.POSITIVE_INFINITY)
+
 /** Goes on with one of them, and serves everybody else before the next: whoever had much lately waits for their own. */
 const goOn = () => {
-  const name = [...resting.keys()].reduce((a, b) => (hadLately(b) < hadLately(a) ? b : a))
+  const name = [...resting.keys()].reduce((a, b) => (dueOf(b) < dueOf(a) ? b : a))
+  last = name
   const works = resting.get(name)!
   const next = works.shift()!
   if (!works.length) resting.delete(name)
