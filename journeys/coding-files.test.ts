@@ -215,6 +215,17 @@ test('Ctrl+C copies a chosen text, or else stops the command, and a reload leave
   await page.locator('#codeTermInput').click()
   await page.keyboard.press('Control+c')
   await stopped.waitFor()
+
+  // Of a long output the latest lines show.
+  const showsEnd = () =>
+    output.evaluate(({ scrollHeight, scrollTop, clientHeight }) => [
+      scrollTop > 0,
+      scrollHeight - scrollTop - clientHeight < 2,
+    ])
+  await run('seq 500')
+  await expect.poll(showsEnd).toEqual([true, true])
+  await page.reload()
+  await expect.poll(showsEnd).toEqual([true, true])
 })
 
 test('whoever comes back to the window sees the files that other programs made', async () => {

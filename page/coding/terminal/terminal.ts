@@ -1,5 +1,7 @@
 import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd } from '../../../common/desktop'
 import './terminal.css'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { announce } from '../../kernel/announce'
 import { bound } from '../../kernel/fields'
@@ -157,10 +159,7 @@ const codeAlternarTerminal = () => {
   const { codeTerm: term } = own
   term.isOpen = !term.isOpen
   open.set(term.isOpen ? 'open' : '')
-  redraw(() => {
-    output()?.scrollTo(0, Number.MAX_SAFE_INTEGER)
-    field()?.focus()
-  })
+  redraw(() => field()?.focus())
 }
 
 const forget = (pasta: string) => {
@@ -172,6 +171,9 @@ const codeTermLimpar = () => {
   forget(shownFolder())
   redraw(() => field()?.focus())
 }
+
+/** Wherever an output comes up, its latest lines show. */
+const showEnd = (area?: Element) => area && redraw(() => area.scrollTo(0, Number.MAX_SAFE_INTEGER))
 
 /** Some lines of the output, which are laid out while they are in sight. */
 const lines = (pieces: Piece[]) => {
@@ -194,7 +196,10 @@ const panel = () => {
       }
       ${iconButton('eraser', t('Limpar saída'), codeTermLimpar)} ${iconButton('x', t('Fechar terminal'), codeAlternarTerminal)}
     </header>
-    <pre id="codeTermSaida" tabindex="0">${repeat(inLines(outputOf(folder)), ([first]) => first, lines)}</pre>
+    ${keyed(
+      folder,
+      html`<pre id="codeTermSaida" tabindex="0" ${ref(showEnd)}>${repeat(inLines(outputOf(folder)), ([first]) => first, lines)}</pre>`,
+    )}
     <label>
       <span>$</span>
       <input
