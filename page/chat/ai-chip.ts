@@ -79,12 +79,16 @@ const menu = newMenu('.ai-config, dialog')
 const value = (event: Event) => (event.currentTarget as HTMLSelectElement).value
 
 const imageRows = () => {
-  const formats = Object.keys(IMAGE_FORMATS)
-  const names = formats.map(ratio => [ratio, t(IMAGE_FORMATS[ratio].label)])
-  const sizes = imageSizes().map(size => [size, size.replace('*', '×')])
+  const formats: Record<string, string> = {}
+  const names: Record<string, string> = {}
+  for (const [ratio, { label }] of Object.entries(IMAGE_FORMATS)) {
+    formats[ratio] = ratio
+    names[ratio] = t(label)
+  }
+  const sizes = Object.fromEntries(imageSizes().map(size => [size, size.replace('*', '×')]))
   return html`
-    <div class="ai-row"><span>Formato:</span>${choiceBar(Object.fromEntries(formats.map(ratio => [ratio, ratio])), state.imageAspectRatio, setImageRatio, Object.fromEntries(names))}</div>
-    <div class="ai-row"><span>Resolução:</span>${choiceBar(Object.fromEntries(sizes), getImageRatioSize(), setImageResolution)}</div>`
+    <div class="ai-row"><span>Formato:</span>${choiceBar(formats, state.imageAspectRatio, setImageRatio, names)}</div>
+    <div class="ai-row"><span>Resolução:</span>${choiceBar(sizes, getImageRatioSize(), setImageResolution)}</div>`
 }
 
 /** Opens above its button, or below it where a box that stands high leaves more room there. */
