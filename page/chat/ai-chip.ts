@@ -87,8 +87,8 @@ const imageRows = () => {
   }
   const sizes = Object.fromEntries(imageSizes().map(size => [size, size.replace('*', '×')]))
   return html`
-    <div class="ai-row"><span>Formato:</span>${choiceBar(formats, state.imageAspectRatio, setImageRatio, names)}</div>
-    <div class="ai-row"><span>Resolução:</span>${choiceBar(sizes, getImageRatioSize(), setImageResolution)}</div>`
+    <div class="ai-row"><span class="minor">Formato:</span>${choiceBar(formats, state.imageAspectRatio, setImageRatio, names)}</div>
+    <div class="ai-row"><span class="minor">Resolução:</span>${choiceBar(sizes, getImageRatioSize(), setImageResolution)}</div>`
 }
 
 /** Opens above its button, or below it where a box that stands high leaves more room there. */
@@ -116,13 +116,13 @@ const popover = (tools: () => unknown) => {
   const modes = Object.entries(MODES).filter(([mode]) => mode !== 'imagem' || isImageMode() || canPaint)
   return html`<div class="ai-popover" role="group" aria-label="Configurações da IA: modo, IA, modelo, effort e estrutura" ${ref(element => void placeSoon(element))}>
     ${modelList(pickProvider, () => menu.toggle(false))}
-    <label class="ai-row"><span>Modo</span>
+    <label class="ai-row"><span class="minor">Modo</span>
       <select class="field" @change=${(event: Event) => onModeChange(value(event) as Thread['mode'])}>
         ${modes.map(([mode, name]) => html`<option value=${mode} .selected=${mode === state.currentMode}>${t(name)}</option>`)}
       </select>
     </label>
     ${isImageMode() ? imageRows() : ''}
-    <label class="ai-row"><span>Effort</span>
+    <label class="ai-row"><span class="minor">Effort</span>
       <select
         class="field"
         title="Esforço de raciocínio da IA"

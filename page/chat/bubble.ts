@@ -198,7 +198,7 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
     <div class="row who">
       <strong>${getAILabel()}</strong>
       ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
-      <span class="bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(thread, message)}
+      <span class="fine bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(thread, message)}
       ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
@@ -225,7 +225,7 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
         <div class="bubble user coop-authored" role="article" aria-label=${message.coopName || t('Alguém')} dir="auto">${words(thread, message, at)}</div>
         ${coopFace({ name: message.coopName, color: message.coopColor, avatar: message.coopAvatar })}
       </div>
-      <div class="bubble-time coop-signature">
+      <div class="fine bubble-time coop-signature">
         ${time ? html`<span class="coop-sig-time">${time}</span>` : nothing}
         ${time && message.coopName ? html`<span class="coop-sig-sep">|</span>` : nothing}
         <span class="coop-sig-name">${message.coopName}</span>
@@ -238,7 +238,7 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
       ${message.isHtml ? nothing : heart(thread, message)}
       <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${words(thread, message, at)}</div>
     </div>
-    ${time || own !== nothing ? html`<div class="bubble-time">${time} ${own}</div>` : nothing}
+    ${time || own !== nothing ? html`<div class="fine bubble-time">${time} ${own}</div>` : nothing}
   </div>`
 }
 

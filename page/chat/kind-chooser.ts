@@ -93,13 +93,13 @@ export const threadKindChooser = (thread: Thread) => {
       <div class="tkc-card tkc-sync">
         <button @click=${(event: MouseEvent) => choose(thread, 'sync', event)}>
           ${icon('cloud')}<strong>Sincronizada</strong>
-          <span>Usa a IA na nuvem. Prática para o dia a dia, de qualquer lugar.</span>
+          <span class="minor">Usa a IA na nuvem. Prática para o dia a dia, de qualquer lugar.</span>
         </button>
       </div>
       <div class="tkc-card tkc-cofre">
         <button @click=${(event: MouseEvent) => choose(thread, 'cofre', event)}>
           ${icon('lock')}<strong>Modo Cofre</strong>
-          <span>IA local e privada. Fica só neste aparelho; nada sai para a nuvem.</span>
+          <span class="minor">IA local e privada. Fica só neste aparelho; nada sai para a nuvem.</span>
         </button>
         ${
           state.LOCAL_LLM_URL

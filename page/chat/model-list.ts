@@ -79,7 +79,7 @@ export const modelList = (pickProvider: (id: string, model: string) => void, lea
     // An API that doesn't tell all its models may have a chosen one that is on no list.
     const all = isCurrent && model && !models.includes(model) ? [...models, model] : models
     return html`<div role="group" aria-label=${provider.name}>
-      <h3 aria-hidden="true">${provider.name}</h3>
+      <h3 class="fine" aria-hidden="true">${provider.name}</h3>
       ${(all.length ? all : ['']).map(id => {
         const isChosen = isCurrent && id === model
         return html`<button

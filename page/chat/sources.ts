@@ -16,11 +16,11 @@ export const openSourcesView = ({ sources }: ChatMessage) => {
             <a class="src-title" href=${/^https?:\/\//i.test(url) ? url : '#'} target="_blank" rel="noopener noreferrer"
               ><span class="src-num">[${at + 1}]</span> ${title || url || t('fonte')}</a
             >
-            <div class="src-url cut">${url}</div>
+            <div class="fine src-url cut">${url}</div>
           </li>`,
         )}
       </ol>
-      <p class="sources-note">
+      <p class="fine sources-note">
         A IA consultou estas páginas para responder. Confira na fonte se a informação for crítica.
       </p>`,
   })

@@ -182,7 +182,7 @@ const question = (project: CodeProjectState, card: QuestionCard, at: number) => 
   const { header, question, options, multiple, custom } = questions[at]
   const chosen = card.escolhas[at]
   return html`
-    ${header && header !== SAME ? html`<h4>${header}</h4>` : nothing}
+    ${header && header !== SAME ? html`<h4 class="fine">${header}</h4>` : nothing}
     <p>${question}</p>
     ${multiple ? html`<p class="faint">Pode marcar mais de uma.</p>` : nothing}
     ${options.map(

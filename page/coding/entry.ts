@@ -17,7 +17,7 @@ export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
     ${
       recents.length
         ? html`<div class="recents">
-            <h3>Continuar de onde parou</h3>
+            <h3 class="fine">Continuar de onde parou</h3>
             ${recents.map(
               folder => html`<button title=${folder} @click=${() => codeAbrirPasta(folder)}>
                 ${icon('folder-open')}<strong class="cut">${codeNomeCurto(folder)}</strong><small class="cut">${folder}</small>

@@ -28,7 +28,7 @@ codePlaces.picks.add({
     if (!bases.length) return nothing
     const chosen = codeBase()?.id ?? ''
     return html`<label
-      class="pick"
+      class="row soft minor pick"
       title=${
         isPrivate
           ? t('No canal privado a base de conhecimento não é consultada')
@@ -76,7 +76,7 @@ codePlaces.picks.add({
     const runs = state.codeUsandoLocal === isPrivate ? state.codeMotor?.provedor : undefined
     const provider = runs ?? (isPrivate ? localProvider() : cloudProvider())
     const chosen = (project?.sessionId && project.modeloId) || (provider && codeEscolherModelo(provider)) || ''
-    return html`<label class="pick" title="Modelo usado pelo agente">
+    return html`<label class="row soft minor pick" title="Modelo usado pelo agente">
       ${icon(isPrivate ? 'shield-half' : 'cpu')}
       <select
         id="codeModelo"

@@ -58,7 +58,7 @@ codePlaces.side.add({
   view() {
     // Whatever is open stands here, also what never got as far as the list.
     const folders = [...new Set([...state.codeProjetos.keys(), ...codeLerRecentes()])]
-    return html`<div class="cap">Projetos</div>
+    return html`<div class="row fine cap">Projetos</div>
       <div id="codeRecentes">
         ${folders.length ? folders.map(row) : html`<p class="faint">Nenhum projeto ainda.</p>`}
       </div>`

@@ -58,7 +58,7 @@ const top = () => {
   return html`
     <h1>Código</h1>
     <small class="faint" id="codeVersaoLabel">${`v${window.velmoraDesktop?.version}`}</small>
-    <button class="pick folder" title="Escolher pasta" @click=${codeEscolherPasta}>
+    <button class="row soft minor pick folder" title="Escolher pasta" @click=${codeEscolherPasta}>
       ${icon('folder-open')}<span id="codeFolderLabel">${project ? folderName(project.pasta) : html`<b class="cut">nenhuma pasta escolhida</b>`}</span>
     </button>
     ${pieces(codePlaces.marks)}

@@ -79,6 +79,7 @@ const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
   role="presentation"
 >
   <button
+    class="row"
     role="tab"
     aria-selected=${tab.id === project.abaAtiva}
     title=${tab.title ?? nothing}

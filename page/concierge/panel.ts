@@ -150,7 +150,7 @@ const acoesSessao = (talk: Talk) => {
 const railAction = (card: ActionCard) => {
   const { icone, rotulo } = ACOES[card.id]
   const isDone = card.status === 'feita'
-  return html`<button class=${isDone ? 'soft done' : 'soft'} title=${summaryOf(card, 34) || nothing} @click=${() => executarAcao(card)}>
+  return html`<button class=${isDone ? 'soft minor done' : 'soft minor'} title=${summaryOf(card, 34) || nothing} @click=${() => executarAcao(card)}>
     ${icon(isDone ? 'check' : icone)}<span>${t(rotulo)}</span>
   </button>`
 }
@@ -158,12 +158,12 @@ const railAction = (card: ActionCard) => {
 const rail = (talk: Talk) => {
   const actions = acoesSessao(talk)
   return html`<aside>
-    <h3>Atalhos</h3>
+    <h3 class="fine">Atalhos</h3>
     ${ATALHOS.map(
       question =>
-        html`<button class="soft" @click=${() => askHere(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
+        html`<button class="soft minor" @click=${() => askHere(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
     )}
-    ${actions.length ? html`<h3>Ações da conversa</h3>${actions.map(railAction)}` : nothing}
+    ${actions.length ? html`<h3 class="fine">Ações da conversa</h3>${actions.map(railAction)}` : nothing}
   </aside>`
 }
 

@@ -153,11 +153,11 @@ const nextStep = (words: string, sub: string[], still: boolean) =>
 const panel = (still: boolean) =>
   still
     ? [
-        `<div class="md-next-panel md-next-static"><div class="row md-next-title">${t('Próximos passos sugeridos:')}</div><ul class="md-list">`,
+        `<div class="md-next-panel md-next-static"><div class="row minor md-next-title">${t('Próximos passos sugeridos:')}</div><ul class="md-list">`,
         '</ul></div>',
       ]
     : [
-        `<div class="md-next-panel"><div class="row md-next-title">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div><div class="md-next-list">`,
+        `<div class="md-next-panel"><div class="row minor md-next-title">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div><div class="md-next-list">`,
         `</div><button class="btn small md-next-send" type="button" data-act="send-steps">${iconText('upload')}${t('Enviar seleções ao prompt')}</button></div>`,
       ]
 

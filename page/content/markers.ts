@@ -49,7 +49,7 @@ export const optionsBlock = (text: string): Block[] => {
     {
       open: '<div class="sel-list">',
       items: [
-        `<div class="row sel-list-head">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
+        `<div class="row minor sel-list-head">${iconText('list-checks')}${t('Escolha as opções desejadas:')}</div>`,
         ...options.map(option => {
           const words = escapeHtml(option)
           return `<label class="sel-list-item"><input type="checkbox" class="sel-list-cb" data-text="${words}"><span dir="auto">${words}</span></label>`

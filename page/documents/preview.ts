@@ -13,14 +13,14 @@ const SHOWN = 600
 
 let element: HTMLElement | null = null
 
-const note = (name: string, text: string, look = '') => html`<p class="muted">${icon(name, look)}${text}</p>`
+const note = (name: string, text: string, look = '') => html`<p class="row muted">${icon(name, look)}${text}</p>`
 
 const inside = (file: ThreadAttachment) => {
   const { name, content, storageId, extracting, extractError, generated } = file
   if (isPicture(file) && storageId) {
     return html`<div>
       <img alt=${name} ${showStored(storageId)}>
-      <p class="muted loading">${icon('loader-circle', 'ic-spin')}${t('carregando prévia...')}</p>
+      <p class="row muted loading">${icon('loader-circle', 'ic-spin')}${t('carregando prévia...')}</p>
       ${note('image', t('Imagem não disponível para prévia.'))}
     </div>`
   }

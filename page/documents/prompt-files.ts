@@ -37,7 +37,7 @@ const chip = (thread: Thread, file: ThreadAttachment) => {
   const { name, fid, extracting, extractError } = file
   const hint = extractError ? t(extractError) : t('Clique para inserir o ID ({id}) no prompt', { id: fid ?? '—' })
   return html`<div class="prompt-file ${extractError ? 'bad' : ''}">
-    <button type="button" title=${hint} @click=${() => insertFidFromChip(fid)}>
+    <button class="row" type="button" title=${hint} @click=${() => insertFidFromChip(fid)}>
       ${extracting ? fileTile(file, 'loader-circle', 'ic-spin') : fileTile(file, extractError ? 'circle-alert' : undefined)}
       <span class="grow"><span class="cut">${name}</span><small class="cut">${
         extracting ? readingText(file) : extractError ? t(extractError) : fid

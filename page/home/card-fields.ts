@@ -72,7 +72,7 @@ export const titleField = (thread: Listed) => html`<input
 export const aboutField = ({ id, desc }: Listed, hasLine: boolean) => {
   const line = desc.replace(/\s*\n\s*/g, ' ')
   return html`<input
-    class="about ${hasLine ? '' : 'none'}"
+    class="minor about ${hasLine ? '' : 'none'}"
     maxlength="140"
     autocomplete="off"
     placeholder="Descrição"

@@ -53,7 +53,7 @@ export const foldersSection = () => {
   const label = side.foldersSectionOpen ? t('Ocultar projetos') : t('Mostrar projetos')
   return html`
     <button
-      class="soft cap"
+      class="row soft fine cap"
       title=${label}
       aria-expanded=${side.foldersSectionOpen}
       @click=${() => toggleSide('foldersSectionOpen')}

@@ -43,7 +43,7 @@ shortcuts.add({
 /** The search of the top bar, with the menu of where to search. */
 export const searchField = () => {
   const scope = SEARCH_SCOPES.find(one => one.id === state.searchScope)!
-  return html`<div class="search" id="searchBar" role="search">
+  return html`<div class="row search" id="searchBar" role="search">
     <button
       class="minor row scope"
       title="Onde buscar"

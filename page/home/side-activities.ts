@@ -35,7 +35,7 @@ export const activitiesSection = () => {
   const thread = activeThread()
   if (!thread) return ''
   return html`
-    <button class="soft cap" aria-expanded=${!side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
+    <button class="row soft fine cap" aria-expanded=${!side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
       <span>Atividades</span>${icon(side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
     </button>
     ${side.sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`

@@ -92,7 +92,7 @@ addEventListener('keydown', event => {
 })
 
 export const brand = (size = '', version?: string) =>
-  html`<div class="logo ${size}">
+  html`<div class="row logo ${size}">
     <i>${icon('message-circle')}</i><span>Vel<b>mora</b></span>
     ${version && html`<small class="faint" id="appVersaoLabel">${`v${version}`}</small>`}
   </div>`
@@ -121,7 +121,7 @@ export const page = () => {
             ${pieces(frame.sideFoot)}`
         }
       </nav>
-      <header class="top" ?inert=${!!state.drawer}>
+      <header class="row top" ?inert=${!!state.drawer}>
         <button class="icon mobile-only" title="Abrir menu" aria-label="Abrir menu" @click=${openLeftDrawer}>
           ${icon('menu')}${pieces(frame.menu)}
         </button>

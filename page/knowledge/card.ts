@@ -75,10 +75,10 @@ const TYPES: Record<string, string> = {
 }
 
 const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => html`<div class="kb-map">
-  <h4 class="row chat-card-part">${icon('network')}<span>Mapa do conhecimento extraído</span></h4>
+  <h4 class="row fine chat-card-part">${icon('network')}<span>Mapa do conhecimento extraído</span></h4>
   <dl>
     ${groups.map(
-      ({ type, concepts, more }) => html`<dt>${t(TYPES[type] ?? 'Conceito')}</dt>
+      ({ type, concepts, more }) => html`<dt class="fine">${t(TYPES[type] ?? 'Conceito')}</dt>
         <dd>
           ${concepts.map(({ label, summary }) => html`<span class="chip" title=${summary}><span class="cut">${label}</span></span>`)}
           ${more ? html`<span class="chip">+${more}</span>` : nothing}
@@ -87,7 +87,7 @@ const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => ht
   </dl>
   ${
     most.length
-      ? html`<h4 class="row chat-card-part">${icon('chart-column')}<span>Conceitos mais conectados</span></h4>
+      ? html`<h4 class="row fine chat-card-part">${icon('chart-column')}<span>Conceitos mais conectados</span></h4>
         <div class="kb-most">
           ${most.map(
             ({ label, degree }) => html`<span class="cut">${label}</span>

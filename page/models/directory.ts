@@ -14,7 +14,7 @@ export const apiDirectory = () => html`
         <i style="--vendor: ${one.colour}" aria-hidden="true">${one.name[0]}</i>
         <div>
           <a href=${one.page} target="_blank" rel="noopener noreferrer">${one.name}</a>
-          <p>${t(one.text)}</p>
+          <p class="minor">${t(one.text)}</p>
         </div>
       </li>`,
     )}

@@ -72,7 +72,7 @@ const view = ({ options, text }: Panel) => {
         ${options.map(
           (option, at) => html`<li>
             <button class="soft way" @click=${() => choose(option)}>
-              <strong>${option.titulo || t('Caminho {n}', { n: at + 1 })}</strong><span>${option.descricao}</span>
+              <strong>${option.titulo || t('Caminho {n}', { n: at + 1 })}</strong><span class="minor">${option.descricao}</span>
             </button>
           </li>`,
         )}

@@ -94,7 +94,7 @@ const chooseKind = (kind: ThreadKind) => {
 }
 
 const kindChoice = (kind: ThreadKind, picture: string, name: string) => html`<button
-  class="pick"
+  class="row pick"
   aria-pressed=${(shown.tour!.replay?.kind ?? getThreadKind(activeThread())) === kind}
   @click=${() => chooseKind(kind)}
 ><span class="row">${icon(picture)}${t(name)}</span></button>`
@@ -118,7 +118,7 @@ const tour = () => {
           : ''
       }
       <div class="row tour-foot">
-        <span>${at + 1} / ${steps.length}</span>
+        <span class="fine">${at + 1} / ${steps.length}</span>
         <button class="btn small quiet" @click=${end}>Pular tour</button>
         <button class="btn small quiet" ?disabled=${at === 0} @click=${() => go(at - 1)}>Voltar</button>
         <button class="btn small go" id="onbTourNext" @click=${() => (at + 1 < steps.length ? go(at + 1) : end())}>

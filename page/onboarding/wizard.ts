@@ -58,16 +58,16 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
     return html`<div class="question">
       <label for="onbNickname">${t(ask)}</label>
       <input class="field" id="onbNickname" maxlength="40" autocomplete="nickname" ${bound(answers, 'nickname')} />
-      <p>${note && t(note)}</p>
+      <p class="minor">${note && t(note)}</p>
     </div>`
   const given = answers[field]
   return html`<fieldset class="question">
     <legend>${t(ask)}</legend>
-    ${note && html`<p>${t(note)}</p>`}
+    ${note && html`<p class="minor">${t(note)}</p>`}
     <div class="wraps picks ${Array.isArray(given) ? 'many' : ''}">
       ${choices.map(
         choice => html`<button
-          class="pick"
+          class="row pick"
           aria-pressed=${Array.isArray(given) ? given.includes(choice) : given === choice}
           @click=${() => pick(answers, field, choice)}
         ><span>${t(choice)}</span>${icon('check')}</button>`,

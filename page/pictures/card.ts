@@ -70,7 +70,7 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
   return html`<section class="chat-gen-img" style=${shape}>
     <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${isGone}>
     <div class="minor chat-gen-place lost">${icon('image-off')}<span>Esta imagem não pôde ser carregada.</span></div>
-    <footer>${saveButton(thread, message)}<p>${icon('info')}<span>Link válido por 24h — salve para guardar.</span></p></footer>
+    <footer class="row minor">${saveButton(thread, message)}<p class="row">${icon('info')}<span>Link válido por 24h — salve para guardar.</span></p></footer>
   </section>`
 }
 

@@ -51,7 +51,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
           >${icon('play')}<span>Responder só este ramo</span></button>`
     }
     <details open>
-      <summary class="row chat-card-part">
+      <summary class="row fine chat-card-part">
         ${icon('git-branch')}<span class="cut prose" dir="auto">${nome}</span>${icon('chevron-down', 'turns')}
       </summary>
       <div class="nome">
@@ -159,21 +159,21 @@ export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: T
       ${sharing ? ownerBadge(sharing) : nothing} ${badges(plan)}
     </header>
     <div class="chat-card-body" ?inert=${!!message.isStreaming}>
-      <h4 class="row chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
+      <h4 class="row fine chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
       ${field({ value: plan.resumo, label: t('1 a 3 frases com a abordagem geral'), rows: 2 }, resumo =>
         editPlan(thread, message, () => ({ resumo })),
       )}
-      <h4 class="row chat-card-part">${icon('git-branch')}<span>Ramos de análise</span></h4>
+      <h4 class="row fine chat-card-part">${icon('git-branch')}<span>Ramos de análise</span></h4>
       ${plan.ramos.map((one, at) => branch(thread, message, one, at))}
       ${
         plan.perguntas.length
-          ? html`<h4 class="row chat-card-part">${icon('circle-help')}<span>Checkpoints de decisão</span></h4>
+          ? html`<h4 class="row fine chat-card-part">${icon('circle-help')}<span>Checkpoints de decisão</span></h4>
               ${items(thread, message, plan, 'perguntas', t('Pergunta-chave a responder antes de decidir'))}`
           : nothing
       }
       ${
         plan.passos.length
-          ? html`<h4 class="row chat-card-part">${icon('footprints')}<span>Próximos passos</span></h4>
+          ? html`<h4 class="row fine chat-card-part">${icon('footprints')}<span>Próximos passos</span></h4>
               ${items(thread, message, plan, 'passos', t('Próximo passo sugerido'))}`
           : nothing
       }

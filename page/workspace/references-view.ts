@@ -12,7 +12,7 @@ const pictureOf = ({ isDir }: PathRef) => icon(isDir ? 'folder-tree' : 'file-tex
 const chip = (thread: Thread, ref: PathRef) => {
   const { label, path, fid } = ref
   return html`<div class="prompt-file">
-    <button type="button" title=${t('{caminho} — clique para inserir o ID ({id})', { caminho: path, id: fid })} @click=${() => insertFidFromChip(fid)}>
+    <button class="row" type="button" title=${t('{caminho} — clique para inserir o ID ({id})', { caminho: path, id: fid })} @click=${() => insertFidFromChip(fid)}>
       <span class="file-tile" style="--kind: var(--accent)">${pictureOf(ref)}</span>
       <span class="grow"><span class="cut">${label}</span><small class="cut">${fid}</small></span>
     </button>

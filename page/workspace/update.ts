@@ -37,7 +37,7 @@ const dismiss = () => {
 const banner = () => {
   if (!own.desktopUpdate) return nothing
   const { version, url } = own.desktopUpdate
-  return html`<aside id="desktopUpdateBar">
+  return html`<aside class="row" id="desktopUpdateBar">
     <p><b>Nova versão do Velmora disponível</b> — ${t('Versão')} ${version}</p>
     <a class="btn go small" href=${url} target="_blank" rel="noopener">Baixar atualização</a>
     ${iconButton('x', t('Fechar'), dismiss)}

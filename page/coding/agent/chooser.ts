@@ -29,7 +29,7 @@ export const newChooser = (id: string, picture: string, choices: () => Choice[])
     menu.toggle()
   }
   return (title: string, label: unknown) => html`<div class="chooser" id=${id}>
-    <button class="pick" title=${title} aria-expanded=${menu.open} @click=${open}>${icon(picture)}<span class="cut">${label}</span></button>
+    <button class="row soft minor pick" title=${title} aria-expanded=${menu.open} @click=${open}>${icon(picture)}<span class="cut">${label}</span></button>
     ${
       menu.open
         ? html`<div class="menu">

@@ -72,7 +72,7 @@ const unasked = () => {
   if (!holding.length || codeAcessoSalvo() === 'full') return nothing
   const fazer = holding.map(({ text, values }) => t(text, values)).join(', ')
   return html`<button
-    class="pick unasked"
+    class="row soft minor pick unasked"
     title=${t('O agente pode {fazer}, sem perguntar. Clique para que ele volte a perguntar.', { fazer })}
     @click=${() => codeVoltarAPerguntar(sessionId!)}
   >${icon('shield-off')}<span class="cut">${t('Pode {fazer}', { fazer })}</span>${icon('x')}</button>`
@@ -92,7 +92,7 @@ codePlaces.chips.add(
     order: 20,
     view: () =>
       hasSession() && isOurs()
-        ? html`<button class="pick short" title="Agent presets" @click=${hsAbrirPresets}>${icon('bot')}<span>Presets</span></button>`
+        ? html`<button class="row soft minor pick short" title="Agent presets" @click=${hsAbrirPresets}>${icon('bot')}<span>Presets</span></button>`
         : nothing,
   },
   {
@@ -100,7 +100,7 @@ codePlaces.chips.add(
     order: 30,
     view: () =>
       hasSession() && isOurs()
-        ? html`<button class="pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>`
+        ? html`<button class="row soft minor pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>`
         : nothing,
   },
   {
@@ -118,7 +118,7 @@ codePlaces.bar.add({
   order: 10,
   view: () =>
     isOurs()
-      ? html`<button class="pick" id="hsPresetChip" title="Agent presets" @click=${hsAbrirPresets}>
+      ? html`<button class="row soft minor pick" id="hsPresetChip" title="Agent presets" @click=${hsAbrirPresets}>
           ${icon('bot')}<span class="cut">${hsPresetObj().nome}</span>
         </button>`
       : nothing,

@@ -109,9 +109,9 @@ export const hsAbrirPlugins = () => {
       ${
         own.hsPluginsAba === 'config'
           ? html`<ul>${LIMITS.map(limit)}</ul>`
-          : html`<h3>PLUGIN LIST</h3>
+          : html`<h3 class="fine">PLUGIN LIST</h3>
               <ul>${NATIVE.map(plugin)}</ul>
-              <h3>MCP (plugins conectados)</h3>
+              <h3 class="fine">MCP (plugins conectados)</h3>
               <p class="muted">Os servidores MCP instalados no Velmora entram no harness automaticamente. Gerencie no painel MCP.</p>
               <button class="btn small" @click=${openServers}>${icon('plug')}<span>Abrir painel MCP</span></button>`
       }`,

@@ -59,11 +59,11 @@ export const hsAbrirPresets = () => {
     const custom = hsPresetsCustom()
     return html`
       <p class="muted">Um preset é a composição de ferramentas e instrução de uma sessão do agente. Duplique um existente ou crie o seu.</p>
-      <h3>BUILT-IN</h3>
+      <h3 class="fine">BUILT-IN</h3>
       <ul>${HS_PRESETS_BUILTINS.map(hsPresetCard)}</ul>
       ${
         custom.length
-          ? html`<h3>CUSTOM</h3>
+          ? html`<h3 class="fine">CUSTOM</h3>
               <ul>${custom.map(hsPresetCard)}</ul>`
           : nothing
       }`
@@ -89,7 +89,7 @@ export const hsAbrirPresets = () => {
     return html`<form id="hsPreset" @submit=${(event: SubmitEvent) => save(event, preset)}>
       <label><span>Nome</span><input class="field" name="nome" maxlength="40" autocomplete="off" .defaultValue=${nome} /></label>
       <label><span>Descrição</span><input class="field" name="desc" maxlength="200" autocomplete="off" .defaultValue=${desc} /></label>
-      <h3>FERRAMENTAS</h3>
+      <h3 class="fine">FERRAMENTAS</h3>
       <div class="agent-tools">
         ${HS_FERRAMENTAS_PRESET.map(
           ({ tool, label }) => html`<label class="row">

@@ -27,7 +27,7 @@ export const changedFiles = (project: CodeProjectState, files: ChangedFile[]) =>
   longList(files, HEIGHT, file => codeGitItemHtml(project, file))
 
 const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) => html`<div class="minor list scroller">
-  <h3>
+  <h3 class="fine">
     <span>${t('Arquivos alterados: {n}', { n: files.length })}</span>
     <button class="btn small quiet" title="Reler o git" @click=${() => codeGitAtualizar(project)}>
       ${icon('refresh-cw')}<span>Atualizar</span>

@@ -32,16 +32,16 @@ const codeRenderResumo = (project: CodeProjectState) => {
   // What was refused or went wrong may never have been there.
   const files = [...new Set(steps.flatMap(({ arquivo, estado }) => (estado === 'feito' && arquivo) || []))]
   return html`<div class="minor list scroller">
-    <h3>Progresso</h3>
+    <h3 class="fine">Progresso</h3>
     ${steps.length ? longList(steps, HEIGHT, one => step(project, one)) : html`<p>O agente ainda não trabalhou nesta sessão.</p>`}
     ${
       changed
-        ? html`<h3>${t('Arquivos alterados · {n}', { n: changed.length })}</h3>
+        ? html`<h3 class="fine">${t('Arquivos alterados · {n}', { n: changed.length })}</h3>
             ${changed.length ? changedFiles(project, changed) : html`<p>Nenhuma alteração pendente.</p>`}
             <button class="row soft item" @click=${() => showTab(project, 'alteracoes')}>${icon('file-diff')}<span>Ver todas as alterações</span></button>`
         : nothing
     }
-    <h3>Arquivos da sessão</h3>
+    <h3 class="fine">Arquivos da sessão</h3>
     ${
       files.length
         ? longList(files, HEIGHT, path =>

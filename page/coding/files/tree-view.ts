@@ -80,7 +80,7 @@ codePlaces.side.add({
     if (project?.suggest) return nothing
     const hasFiles = project && (project.sessionId || project.arvoreNos)
     const why = project ? t('Os arquivos aparecem quando o agente estiver pronto.') : t('Escolha uma pasta.')
-    return html`<div class="cap">Arquivos</div>
+    return html`<div class="row fine cap">Arquivos</div>
       ${hasFiles ? field(project) : nothing}
       <div class="tree scroller" id="codeTree">
         ${hasFiles ? (isSearching(project) ? found(project) : tree(project)) : html`<p class="faint">${why}</p>`}

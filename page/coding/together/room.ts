@@ -72,7 +72,7 @@ codePlaces.panels.add({
     state.codeAssistido || !state.codeSugestoes.length
       ? nothing
       : html`<div class="code-suggestions">${state.codeSugestoes.map(
-          suggestion => html`<div class="row">
+          suggestion => html`<div class="row minor">
             ${icon('lightbulb')}
             <button class="cut" @click=${() => takeSuggestion(suggestion)}><b>${suggestion.nome}</b> ${suggestion.text}</button>
             ${iconButton('x', t('Dispensar'), () => dropSuggestion(suggestion))}

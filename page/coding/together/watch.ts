@@ -161,7 +161,7 @@ codePlaces.side.add({
     const { projects } = watching ?? {}
     if (!state.codeAssistido || !projects?.size) return nothing
     const sorted = [...projects.values()].sort((a, b) => a.name.localeCompare(b.name))
-    return html`<div class="cap">${hostName()}</div>
+    return html`<div class="row fine cap">${hostName()}</div>
       <div id="codeAssistidos">${sorted.map(project => {
         const isShown = project === state.codeAssistido
         return html`<div class="project ${isShown ? 'on' : ''}">

@@ -39,7 +39,8 @@ export const hsFeedHtml = (entries: TrajectoryEntry[], filter: string) => {
     ${longList(
       found,
       HEIGHT,
-      entry => html`<li><em class=${entry.tipo}>${CHIPS[entry.tipo]}</em><span>${hsTextoEntrada(entry)}</span></li>`,
+      entry =>
+        html`<li class="minor"><em class=${entry.tipo}>${CHIPS[entry.tipo]}</em><span>${hsTextoEntrada(entry)}</span></li>`,
     )}
   </div>`
 }

@@ -28,7 +28,7 @@ const turns = (entries: TrajectoryEntry[], filter: string) => {
   const numbers = [...new Set(entries.map(({ turno }) => turno))]
   return numbers.map(n => {
     const some = entries.filter(({ turno }) => turno === n)
-    return html`<h3>${t('Turn {n}', { n })}</h3>${hsFeedHtml(some, filter)}`
+    return html`<h3 class="fine">${t('Turn {n}', { n })}</h3>${hsFeedHtml(some, filter)}`
   })
 }
 
@@ -88,7 +88,7 @@ projectViews.add({
                 [record, shown, filter],
                 () => html`
                   ${VIEWS[shown].view(entradas, filter)}
-                  ${shown === 'dur' ? nothing : html`<h3>Todos os passos</h3>`}
+                  ${shown === 'dur' ? nothing : html`<h3 class="fine">Todos os passos</h3>`}
                   ${hsFeedHtml(entradas, filter)}`,
               )
         }

@@ -16,7 +16,7 @@ const metrics = newSource('metrics', () => ask(readMetrics, viewedScope()))
 const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
 
 const figure = (picture: string, count: unknown, label: unknown) =>
-  html`<div><b>${count}</b><span class="row">${icon(picture, 'faint')} ${label}</span></div>`
+  html`<div><b>${count}</b><span class="row minor">${icon(picture, 'faint')} ${label}</span></div>`
 
 const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {
   const apis = Object.entries(tokens7).sort(([, one], [, other]) => other - one)

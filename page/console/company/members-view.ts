@@ -106,7 +106,7 @@ const memberRow = (member: MemberEntry) => {
 const filterBar = (orgId: string | null) => {
   const { papel, status } = memberFilter
   return html`<div class="wraps console-bar members-bar">
-    <label class="search">
+    <label class="row search">
       ${icon('search')}
       <input
         id="mbBusca"

@@ -80,7 +80,7 @@ export const organisationChoice = (choose: () => unknown) => {
 }
 
 const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
-  <h3>Perfis</h3>
+  <h3 class="fine">Perfis</h3>
   ${(perfis ?? ROLES_WITH_PROFILE).map(
     role => html`<button
       class="nav ${role === open.role ? 'on' : ''}"

@@ -107,7 +107,7 @@ const copy = async (id: string, text: string) => {
   }, 1500)
 }
 
-const shared = (id: string, label: string, text: string) => html`<label for=${id}>${label}</label>
+const shared = (id: string, label: string, text: string) => html`<label class="minor" for=${id}>${label}</label>
   <div class="row">
     <input class="field" id=${id} readonly .value=${text || '...'} />
     <button class="btn" ?disabled=${!text} @click=${() => copy(id, text)}>

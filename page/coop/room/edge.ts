@@ -13,7 +13,7 @@ import { typingNow } from './typing'
 const turnBanner = () => {
   const holder = turnHolder()
   if (!holder || coopCanRequest(activeThread())) return nothing
-  return html`<div class="row coop-turn" id="coopTurnBanner" style=${inColorOf(holder.color)}>
+  return html`<div class="row minor coop-turn" id="coopTurnBanner" style=${inColorOf(holder.color)}>
     ${coopFace(holder)}
     <span><strong>${holder.name || t('Alguém')}</strong> está enviando uma solicitação à IA. Aguarde a vez.</span>
   </div>`
@@ -22,7 +22,7 @@ const turnBanner = () => {
 const liveTyping = () => {
   const typing = coopIsActive() ? typingNow() : []
   if (!typing.length) return nothing
-  return html`<div class="coop-live-typing" id="coopLiveTyping">${typing.map(
+  return html`<div class="minor coop-live-typing" id="coopLiveTyping">${typing.map(
     ([id, { text }]) => html`<div style=${inColorOf(coopParticipant(id)?.color)}>
       <i></i><span class="coop-name">${coopParticipant(id)?.name || t('Alguém')}:</span><span class="cut">${text}</span>
     </div>`,

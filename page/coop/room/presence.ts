@@ -83,7 +83,7 @@ frame.side.add({
     const { coopSession: session } = state
     if (!isOnThread(session) || !coopIsActive()) return nothing
     const place = session.simulated ? t('(local)') : session.room?.code
-    return html`<div class="cap" id="sidebarShared">Threads compartilhadas</div>
+    return html`<div class="row fine cap" id="sidebarShared">Threads compartilhadas</div>
       <button class="soft coop-shared stays" @click=${openShareModal}>
         <span class="cut">${session.thread.title || t('Sessão atual')}</span>
         <small>

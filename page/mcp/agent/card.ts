@@ -55,7 +55,7 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
     card.sel = { ...card.sel, [asked.param]: option }
     redraw()
   }
-  return html`<h4 class="row chat-card-part">${icon('sliders-horizontal')}<span>${t(asked.rotulo)}</span></h4>
+  return html`<h4 class="row fine chat-card-part">${icon('sliders-horizontal')}<span>${t(asked.rotulo)}</span></h4>
     <div class="mcp-question">
       ${asked.opcoes.map(
         option => html`<button aria-pressed=${option === chosen} @click=${() => pick(option)}>${option}</button>`,

@@ -10,7 +10,7 @@ import { discard, resultsIn } from './results'
 export const promptResult = (thread: Thread) => {
   const { next } = resultsIn(thread)
   return next
-    ? html`<div class="prompt-result">
+    ? html`<div class="row prompt-result">
         ${icon('plug')}
         <span class="grow">
           <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${beginning(next.tool, 40)}${next.isCut ? html` · <span>só os primeiros 20.000 caracteres</span>` : nothing}</small>
