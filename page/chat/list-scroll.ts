@@ -115,9 +115,12 @@ export const newScroll = () => {
   const beginToScroll = () => {
     hold()
     clearTimeout(begun)
+    // The frame then tells where the browser has come by now, however late it is.
     begun = window.setTimeout(() => {
-      letGo()
-      keepToEnd()
+      requestAnimationFrame(() => {
+        letGo()
+        keepToEnd()
+      })
     }, BEGINS)
   }
   const pressed = ({ key, target }: KeyboardEvent) => {
