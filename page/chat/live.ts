@@ -18,8 +18,8 @@ interface Shown {
 }
 const shown = new WeakMap<Element, Shown>()
 
-/** In a block that grows: the node before its last item, which is the only one that still changes. */
-const standing = new WeakMap<Element, ChildNode | null>()
+/** In a block that grows: the element with its items, and the node before the last one, which alone still changes. */
+const growth = new WeakMap<Element, { host: Element; keep: ChildNode | null }>()
 
 const ROWS = 40
 
@@ -37,7 +37,6 @@ const nextTable = (body: Element) => {
   }
   const next = table.cloneNode() as HTMLElement
   next.append(table.querySelector('colgroup')!.cloneNode(true), document.createElement('tbody'))
-  next.dir = 'auto'
   table.after(next)
   return next.lastElementChild!
 }
@@ -53,7 +52,7 @@ const fill = (host: Element, html: string) => {
 
 /** The first letter decides for good, and a block that grows needs to be looked through no more. */
 const settleDirection = (block: HTMLElement) => {
-  const decides = block.dir ? block : [...block.querySelectorAll('table')].at(-1)
+  const decides = block.dir ? block : (block.lastElementChild as HTMLElement | null)
   if (decides?.dir === 'auto' && /\p{L}/u.test(decides.textContent)) decides.dir = getComputedStyle(decides).direction
 }
 
@@ -71,23 +70,22 @@ const goOn = (host: Element, keep: ChildNode | null | undefined, html: string) =
 
 const growBlock = (element: Element, before: Block, now: Block) => {
   const last = before.items.length - 1
+  const known = growth.get(element)
   const isLonger =
-    standing.has(element) &&
-    last < now.items.length &&
-    before.items.every((item, at) => at === last || item === now.items[at])
-  if (!isLonger) for (const table of element.querySelectorAll('table + table')) table.remove()
-  let host = [...element.querySelectorAll('.code-block, tbody, .md-next-list')].at(-1) ?? element
-  let from = 0
-  if (isLonger) {
-    const keep = standing.get(element)
+    known && last < now.items.length && before.items.every((item, at) => at === last || item === now.items[at])
+  let host = known?.host
+  if (isLonger && host) {
     const [old, item] = [before.items[last], now.items[last]]
-    if (now.items.length === last + 1 && item.startsWith(old)) return goOn(host, keep, item.slice(old.length))
-    while (host.lastChild && host.lastChild !== keep) host.lastChild.remove()
-    from = last
+    if (now.items.length === last + 1 && item.startsWith(old)) return goOn(host, known.keep, item.slice(old.length))
+    while (host.lastChild && host.lastChild !== known.keep) host.lastChild.remove()
     if (host.matches('tbody') && host.children.length >= ROWS) host = nextTable(host)
-  } else host.replaceChildren()
-  host.insertAdjacentHTML('beforeend', now.items.slice(from, -1).join(''))
-  standing.set(element, host.lastChild)
+  } else {
+    for (const table of element.querySelectorAll('table + table')) table.remove()
+    host = element.querySelector('.code-block, tbody, .md-next-list') ?? element
+    host.replaceChildren()
+  }
+  host.insertAdjacentHTML('beforeend', now.items.slice(isLonger ? last : 0, -1).join(''))
+  growth.set(element, { host, keep: host.lastChild })
   host.insertAdjacentHTML('beforeend', now.items.at(-1) ?? '')
 }
 
@@ -103,8 +101,10 @@ const measure = (host: Element, blocks: Block[], from = 0) => {
   }
 }
 
-const sameItems = (a: Block, b: Block) =>
-  a.items.length === b.items.length && a.items.every((item, at) => item === b.items[at])
+const sameFrame = (a: Block, b: Block) => a.open === b.open && a.close === b.close
+
+const isSame = (a: Block, b: Block) =>
+  a === b || (sameFrame(a, b) && a.items.length === b.items.length && a.items.every((item, at) => item === b.items[at]))
 
 const isAtEnd = (area: Element) => area.scrollHeight - area.scrollTop - area.clientHeight < 8
 
@@ -113,22 +113,21 @@ const followed = new WeakMap<Element, boolean>()
 
 /** Draws what changed in a text that grew. What stands before is not touched: marked words stay marked. */
 const grow = (host: Element, before: Block[], now: Block[]) => {
-  let first = 0
-  while (first < before.length && before[first] === now[first]) first++
-  for (let at = first; at < now.length; at++) {
+  let first = now.length
+  for (let at = 0; at < now.length; at++) {
+    const old = before[at]
+    if (old && isSame(old, now[at])) continue
+    first = Math.min(first, at)
     const element = host.children[at]
     if (!element) {
       host.insertAdjacentHTML('beforeend', now.slice(at).map(blockHtml).join(''))
       break
     }
-    const old = before[at]
-    const alike = old.open === now[at].open && old.close === now[at].close
-    if (alike && sameItems(old, now[at])) continue
     // A folded block of code shows its newest lines while it is written, unless somebody reads further up.
     const area = element.querySelector('.code-block')
     const isFar = !!area && !area.checkVisibility({ contentVisibilityAuto: true })
     const follows = !area || isFar || followed.get(area) === false || isAtEnd(area)
-    if (alike) {
+    if (sameFrame(old, now[at])) {
       settleDirection(element as HTMLElement)
       growBlock(element, old, now[at])
     } else element.outerHTML = blockHtml(now[at])
@@ -155,7 +154,7 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   }
   shown.set(host, { text, language, content: growing ? content : undefined })
   if (growing || !before?.content) return
-  for (const block of host.querySelectorAll<HTMLElement>('[dir]')) block.dir = 'auto'
+  for (const block of host.querySelectorAll<HTMLElement>('[dir]:not(table + table)')) block.dir = 'auto'
   // It is complete, and people read code from its first line.
   for (const area of host.querySelectorAll('.code-block.collapsed')) {
     if (followed.get(area) && isAtEnd(area)) area.scrollTop = 0
