@@ -1,6 +1,6 @@
 import { printOf } from '../../common/print'
 import { changedFields, clockOf, hiddenClockOf, plainFields } from './changes'
-import type { ChatMessage } from './message'
+import { type ChatMessage, replaceFields } from './message'
 import type { Thread, ThreadAttachment } from './thread'
 
 /**
@@ -126,25 +126,22 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
   return thread
 }
 
-/** The fields whose list others hold too: the open conversation, its files. */
-const LISTS = ['messages', 'attachments'] as const
+/** The same list with other entries. */
+const refilled = <T>(list: T[], entries: T[]) => {
+  list.splice(0, list.length, ...entries)
+  return list
+}
 
 /**
- * Puts a joined copy in the place of a thread. The record, the lists that the open conversation holds and every message
- * that both have stay the same objects: a running reply writes into its own.
+ * Puts a joined copy in the place of a thread. The record, its lists of messages and files, and every message that both have
+ * stay the same objects: a running reply writes into its own.
  */
 export const becomeThread = (thread: Thread, joined: Thread) => {
   const known = new Map(thread.messages.map(message => [message.mid, message]))
-  const messages = joined.messages.map(message => {
-    const same = known.get(message.mid)
-    if (!same || same === message) return message
-    for (const field of Object.keys(same)) if (!(field in message)) delete same[field]
-    return Object.assign(same, message)
+  const messages = joined.messages.map(message => replaceFields(known.get(message.mid) ?? message, message))
+  replaceFields(thread, {
+    ...joined,
+    messages: refilled(thread.messages, messages),
+    attachments: refilled(thread.attachments, joined.attachments),
   })
-  const lists = { messages, attachments: joined.attachments }
-  for (const field of Object.keys(thread)) if (!(field in joined)) delete thread[field]
-  const { messages: own, attachments } = thread
-  Object.assign(thread, joined, { messages: own, attachments })
-  for (const list of LISTS)
-    if (thread[list] !== lists[list]) (thread[list] as unknown[]).splice(0, Number.POSITIVE_INFINITY, ...lists[list])
 }

@@ -159,11 +159,10 @@ export const closeMessage = (message: ChatMessage) => {
 /** What stands for a message outside of this window's memory. */
 export const storedForm = (message: ChatMessage): ChatMessage => unfinished.get(message)?.() ?? message
 
-/** Gives a message other fields. Whoever holds it goes on holding it. */
-export const replaceFields = (message: ChatMessage, fields: ChatMessage) => {
-  const now = { ...fields }
-  for (const field of Object.keys(message)) delete message[field]
-  Object.assign(message, now)
+/** Gives a record other fields. Whoever holds it goes on holding it. */
+export const replaceFields = <T extends Record<string, unknown>>(record: T, fields: T): T => {
+  for (const field of Object.keys(record)) if (!(field in fields)) delete record[field]
+  return Object.assign(record, fields)
 }
 
 /** Nobody goes on with this message: it becomes what is stored of it. */

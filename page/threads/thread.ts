@@ -148,9 +148,6 @@ declare module '../kernel/state' {
     threads: Thread[]
     /** The open thread, or null on the grid. */
     activeThreadId: number | null
-    /** The open thread's own list, not a copy. */
-    currentChatMessages: ChatMessage[]
-    currentThreadAttachments: ThreadAttachment[]
     /** What stands in the prompt box. */
     promptText: string
     /** The open thread's mode. */
@@ -162,8 +159,6 @@ declare module '../kernel/state' {
 accountState(() => ({
   threads: [],
   activeThreadId: null,
-  currentChatMessages: [],
-  currentThreadAttachments: [],
   promptText: '',
   currentMode: 'texto',
   trackerEnabled: false,
