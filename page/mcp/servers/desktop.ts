@@ -4,14 +4,13 @@ import { distributedServers } from '../../../common/mcp/servers'
 import type { ShellMcp } from '../../../common/mcp/shell'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { ask } from '../../account/ask'
-import { now } from '../../kernel/clock'
 import { redraw } from '../../kernel/markup'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
 import type { VelmoraMcp } from './bridge'
 import { newCopy, PATIENCE } from './copy'
 import { keeperOf } from './kept'
-import { asKey } from './keys'
+import { added, asKey, keyTo, removed, switched } from './own'
 import { shellWords } from './shell-words'
 
 /*
@@ -36,7 +35,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   }
   shell.onEvent(show)
 
-  const change = async (work: (kept: Kept) => void) => {
+  const change = async (work: (kept: Kept) => unknown) => {
     await keeper.keep(work)
     copy.push()
   }
@@ -60,6 +59,14 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       throw new Error(shellWords(error.message))
     })
 
+  /** Changes a server in the account's list, if it stands there, and in the shell's. */
+  const changeBoth = async (nome: string, work: (kept: Kept) => unknown, inShell: () => Promise<unknown>) => {
+    if (standsInAccount(nome)) await change(work)
+    await inWords(inShell())
+    show(await shell.list())
+    services.code?.codeAvisoMcpMudou()
+  }
+
   return {
     async list(isAsked) {
       show(await shell.list())
@@ -80,48 +87,23 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
     async add(nome, config) {
       const name = nome.trim().slice(0, 200)
       const access = config.token?.trim() ? asKey(config.token) : undefined
-      const added = shell.add(name, { ...config, token: access })
+      const adding = shell.add(name, { ...config, token: access })
       // One that couldn't be reached at once is installed all the same.
-      await added.catch(() => {})
+      await adding.catch(() => {})
       show(await shell.list())
       const url = config.url?.trim() ?? ''
       const installed = state.mcpServers.find(one => one.nome === name && one.nuvem && one.url === url)
       if (installed && isSafeAddress(url)) {
-        const { enabled } = installed
-        const about = { descricao: (config.descricao ?? '').slice(0, 1000), enabled, addedAt: now() }
-        await change(kept => {
-          kept.servers = [...kept.servers.filter(one => one.nome !== name), { nome: name, url, ...about }]
-          if (access) kept.keys[url] = { access }
-        })
+        await change(added(name, url, config.descricao, access, installed.enabled))
         await handOver()
       }
       services.code?.codeAvisoMcpMudou()
-      return inWords(added)
+      return inWords(adding)
     },
 
-    async remove(nome) {
-      if (standsInAccount(nome)) {
-        await change(({ servers }) => {
-          const server = servers.find(one => one.nome === nome)
-          if (server) server.removedAt = now()
-        })
-      }
-      await inWords(shell.remove(nome))
-      show(await shell.list())
-      services.code?.codeAvisoMcpMudou()
-    },
+    remove: nome => changeBoth(nome, removed(nome), () => shell.remove(nome)),
 
-    async toggle(nome, on) {
-      if (standsInAccount(nome)) {
-        await change(({ servers }) => {
-          const server = servers.find(one => one.nome === nome && !one.removedAt)
-          if (server) server.enabled = on
-        })
-      }
-      await inWords(shell.toggle(nome, on))
-      show(await shell.list())
-      services.code?.codeAvisoMcpMudou()
-    },
+    toggle: (nome, on) => changeBoth(nome, switched(nome, on), () => shell.toggle(nome, on)),
 
     async call(nome, tool, args, signal) {
       const call = crypto.randomUUID()
@@ -141,9 +123,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       const access = asKey(token)
       const url = state.mcpServers.find(one => one.nome === nome)?.url
       if (url && standsInAccount(nome)) {
-        await change(({ keys }) => {
-          keys[url] = { access }
-        })
+        await change(keyTo(url, access))
       }
       await inWords(shell.login(nome, access))
     },

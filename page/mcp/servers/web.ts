@@ -1,16 +1,15 @@
 import { isSafeAddress } from '../../../common/mcp/address'
 import { McpFailure } from '../../../common/mcp/failure'
 import type { Kept } from '../../../common/mcp/kept'
-import { now } from '../../kernel/clock'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import type { VelmoraMcp } from './bridge'
 import { newCopy } from './copy'
 import { keeperOf } from './kept'
-import { asKey } from './keys'
 import { newListing } from './listing'
 import { beginLogin, news } from './login'
+import { added, asKey, keyTo, removed, switched } from './own'
 import { problemOf } from './problem'
 
 /* The browser itself talks to the tool servers: nothing of it passes through the service. */
@@ -49,12 +48,13 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   }
 
   /** Changes what the account has, here, in its other windows and in its copy. */
-  const change = async (work: (kept: Kept) => void, newKeyTo = '') => {
-    await keeper.keep(work)
+  const change = async <Result>(work: (kept: Kept) => Result, newKeyTo = '') => {
+    const answer = await keeper.keep(work)
     copy.push()
     news.postMessage(newKeyTo)
     if (newKeyTo) forget(newKeyTo)
     await show()
+    return answer
   }
 
   const ended = new AbortController()
@@ -70,7 +70,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   return {
     list,
 
-    async add(nome, { command, args = [], url = leadsTo(args), descricao = '', token }) {
+    async add(nome, { command, args = [], url = leadsTo(args), descricao, token }) {
       const name = nome.trim().slice(0, 200)
       const address = url?.trim() ?? ''
       const onlyDesktop =
@@ -84,27 +84,17 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
         const own = kept.servers.filter(({ removedAt }) => !removedAt)
         if (own.some(one => one.nome === name)) throw new Error(t('já existe um servidor com este nome'))
         if (own.length >= MOST) throw new Error(t('máximo de 10 servidores na nuvem'))
-        const about = { descricao: descricao.slice(0, 1000), enabled: true, addedAt: now() }
-        kept.servers = [...kept.servers.filter(one => one.nome !== name), { nome: name, url: address, ...about }]
-        if (access) kept.keys[address] = { access }
+        added(name, address, descricao, access)(kept)
       }, address)
       const server = named(name, 'servidor "{nome}" não encontrado')
       await look(server)
       return server
     },
 
-    remove: nome =>
-      change(({ servers }) => {
-        const server = servers.find(one => one.nome === nome)
-        if (server) server.removedAt = now()
-      }),
+    remove: async nome => void (await change(removed(nome))),
 
     async toggle(nome, on) {
-      await change(({ servers }) => {
-        const server = servers.find(one => one.nome === nome && !one.removedAt)
-        if (!server) throw new Error(t('servidor "{nome}" não existe', { nome }))
-        server.enabled = on
-      })
+      if ((await change(switched(nome, on))) === false) throw new Error(t('servidor "{nome}" não existe', { nome }))
       if (on) await look(named(nome, 'servidor "{nome}" não existe'))
     },
 
@@ -147,10 +137,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
     async setToken(nome, token) {
       const server = named(nome, 'servidor "{nome}" não encontrado')
-      const access = asKey(token)
-      await change(({ keys }) => {
-        keys[server.url] = { access }
-      }, server.url)
+      await change(keyTo(server.url, asKey(token)), server.url)
       await look(server)
     },
 
