@@ -1,12 +1,13 @@
 import './dialog.css'
-import { copyText } from '../chat/actions'
 import { endOfLink } from '../chat/kind-chooser'
 import { openDialog, sure, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
+import { newWork } from '../kernel/work'
 import { getThreadKind, type Thread } from '../threads/thread'
+import { copyField } from './copy-field'
 import { isPrivate, publicThreadLink, publicThreadPublish, publicThreadUnpublish } from './links'
 
 /** What the person is told of a thread that may not be published. */
@@ -19,23 +20,13 @@ const refusal = (thread: Thread) =>
 export const openPublicThreadModal = (thread: Thread) => {
   // A link from before can still be turned off.
   if (isPrivate(thread) && !thread.publicToken) return void tell(refusal(thread))
-  let busy = false
-  let error = ''
-  let copied = false
-
-  const during = async (work: () => Promise<unknown>, done: string) => {
-    busy = true
-    error = ''
-    redraw()
-    try {
-      await work()
+  const work = newWork()
+  const during = (task: () => Promise<unknown>, done: string) =>
+    work.run(async () => {
+      await task()
       coopToast(done)
-    } catch (problem) {
-      error = (problem as Error).message
-    }
-    busy = false
-    redraw()
-  }
+      return undefined
+    })
   const publish = () =>
     during(
       () => publicThreadPublish(thread),
@@ -47,43 +38,30 @@ export const openPublicThreadModal = (thread: Thread) => {
     await during(() => publicThreadUnpublish(thread), t('Link público desativado.'))
     if (!thread.publicToken) close()
   }
-  const copy = async () => {
-    document.querySelector<HTMLInputElement>('#pubThLink')?.select()
-    if (!(await copyText(publicThreadLink(thread.publicToken!)))) return
-    copied = true
-    redraw()
-    setTimeout(() => {
-      copied = false
-      redraw()
-    }, 1500)
-  }
 
   const published = (token: string) => html`
     <p>Esta thread está pública (somente leitura). Quem tiver o link vê o conteúdo — sem precisar de conta.</p>
-    <div class="row">
-      <input class="field" id="pubThLink" readonly aria-label="Link público" .value=${publicThreadLink(token)} />
-      <button class="btn go" @click=${copy}>${icon(copied ? 'check' : 'copy')}<span>${copied ? t('Copiado!') : t('Copiar')}</span></button>
-    </div>
+    ${copyField('pubThLink', publicThreadLink(token), { label: t('Link público'), look: 'go' })}
     <div class="row">
       ${
         isPrivate(thread)
           ? ''
-          : html`<button class="btn grow" ?disabled=${busy} @click=${publish}>${icon('refresh-cw')}<span>Atualizar conteúdo</span></button>`
+          : html`<button class="btn grow" ?disabled=${work.busy} @click=${publish}>${icon('refresh-cw')}<span>Atualizar conteúdo</span></button>`
       }
-      <button class="btn grow off" ?disabled=${busy} @click=${turnOff}>${icon('link-2-off')}<span>Desativar link</span></button>
+      <button class="btn grow off" ?disabled=${work.busy} @click=${turnOff}>${icon('link-2-off')}<span>Desativar link</span></button>
     </div>`
 
   const closed = () => html`
     <p>Ative para gerar um link que qualquer pessoa pode abrir, somente leitura, sem criar conta.</p>
     <p><strong>O conteúdo sai do ambiente privado: qualquer pessoa com o link poderá ler.</strong></p>
     <p>O link mostra o conteúdo de agora (snapshot). Você pode atualizar ou desativar quando quiser.</p>
-    <button class="btn go" ?disabled=${busy} @click=${publish}>${icon('globe')}<span>Ativar link público</span></button>`
+    <button class="btn go" ?disabled=${work.busy} @click=${publish}>${icon('globe')}<span>Ativar link público</span></button>`
 
   const close = openDialog({
     title: t('Link público da thread'),
     look: 'publishing',
     body: () => html`${thread.publicToken ? published(thread.publicToken) : closed()}
-      ${error ? html`<p class="says-bad" role="alert">${error}</p>` : ''}`,
+      ${work.said?.text ? html`<p class="says-bad" role="alert">${work.said.text}</p>` : ''}`,
     footer: () => html`<button class="btn" @click=${() => close()}>Fechar</button>`,
   })
 }

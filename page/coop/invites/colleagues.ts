@@ -1,6 +1,5 @@
 import './invites.css'
 import { type Colleague, inviteColleague, listColleagues } from '../../../common/coop'
-import { MOST_PARTICIPANTS } from '../../../common/rooms'
 import { ask } from '../../account/ask'
 import { coopFace } from '../../chat/face'
 import { icon } from '../../kernel/icon'
@@ -9,7 +8,8 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { accountState, state } from '../../kernel/state'
 import { bare } from '../../kernel/text'
-import { coopParticipant, peopleThere } from '../room/session'
+import { isFull } from '../room/dialog'
+import { coopParticipant } from '../room/session'
 
 declare module '../../kernel/state' {
   interface State {
@@ -33,9 +33,7 @@ export const loadColleagues = async () => {
 }
 
 const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
-  if (state.coopSession && peopleThere(state.coopSession).length >= MOST_PARTICIPANTS) {
-    return coopToast(t('A sala está cheia (6 participantes).'))
-  }
+  if (isFull()) return
   const { coopInvited } = own
   const invited = `${roomId} ${uid}`
   coopInvited.add(invited)

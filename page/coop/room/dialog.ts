@@ -1,14 +1,14 @@
 import './dialog.css'
 import { MOST_PARTICIPANTS } from '../../../common/rooms'
-import { copyText } from '../../chat/actions'
 import { coopFace } from '../../chat/face'
 import { openDialog, sure, tell } from '../../kernel/dialog'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { newTable, type Piece, pieces } from '../../kernel/table'
+import { copyField } from '../../publishing/copy-field'
 import { continueThread } from '../../threads/open'
 import { activeThread, type Thread } from '../../threads/thread'
 import { coopEndSession, coopJoinRoomSmart, coopReopenSession, coopStartSession } from './control'
@@ -91,29 +91,16 @@ const before = () => {
     }`
 }
 
-let copied = ''
-
-const copy = async (id: string, text: string) => {
-  if (state.coopSession && peopleThere(state.coopSession).length >= MOST_PARTICIPANTS) {
-    return coopToast(t('A sala está cheia (6 participantes).'))
-  }
-  document.querySelector<HTMLInputElement>(`#${id}`)?.select()
-  if (!(await copyText(text))) return
-  copied = id
-  redraw()
-  setTimeout(() => {
-    copied = ''
-    redraw()
-  }, 1500)
+/** Whether nobody else finds a place in the session's room, which is told. */
+export const isFull = () => {
+  const { coopSession: session } = state
+  if (!session || peopleThere(session).length < MOST_PARTICIPANTS) return false
+  coopToast(t('A sala está cheia (6 participantes).'))
+  return true
 }
 
 const shared = (id: string, label: string, text: string) => html`<label class="minor" for=${id}>${label}</label>
-  <div class="row">
-    <input class="field" id=${id} readonly .value=${text || '...'} />
-    <button class="btn" ?disabled=${!text} @click=${() => copy(id, text)}>
-      ${icon(copied === id ? 'check' : 'copy')}<span>${copied === id ? t('Copiado!') : t('Copiar')}</span>
-    </button>
-  </div>`
+  ${copyField(id, text, { mayCopy: () => !isFull() })}`
 
 const handOver = async (session: Session, { id, name }: Participant) => {
   const text = t('Passar a liderança desta sessão para {nome}? Você continua na sala como participante.', {

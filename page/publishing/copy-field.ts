@@ -1,0 +1,37 @@
+import { copyText } from '../chat/actions'
+import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
+import { html, nothing, redraw } from '../kernel/markup'
+
+/** The field that was copied a moment ago. */
+let copied = ''
+
+const copy = async (id: string, text: string) => {
+  document.querySelector<HTMLInputElement>(`#${id}`)?.select()
+  if (!(await copyText(text))) return
+  copied = id
+  redraw()
+  setTimeout(() => {
+    copied = ''
+    redraw()
+  }, 1500)
+}
+
+interface Copied {
+  label?: string
+  /** Classes of its button. */
+  look?: string
+  mayCopy?: () => boolean
+}
+
+/** What people pass on to others, with the button that copies it. */
+export const copyField = (
+  id: string,
+  text: string,
+  { label, look = '', mayCopy = () => true }: Copied,
+) => html`<div class="row">
+  <input class="field" id=${id} readonly aria-label=${label ?? nothing} .value=${text || '...'} />
+  <button class="btn ${look}" ?disabled=${!text} @click=${() => mayCopy() && copy(id, text)}>
+    ${icon(copied === id ? 'check' : 'copy')}<span>${copied === id ? t('Copiado!') : t('Copiar')}</span>
+  </button>
+</div>`
