@@ -22,6 +22,13 @@ import { fbAuthErrorMsg, fbLogin, fbRegister, fbToAppUser } from './user'
 
 export const isValidEmail = (text: string) => /^[^\s@]+@[^\s@.][^\s@]*\.[^\s@]+$/.test(text.trim())
 
+/** What is wrong with what somebody typed for an account of their own, if anything. */
+export const wrongIn = (email: string, password: string, again: string) => {
+  if (!isValidEmail(email)) return t('E-mail inválido.')
+  if (password.length < 8) return t('Senha deve ter mínimo 8 caracteres.')
+  return password === again ? '' : t('As senhas não coincidem.')
+}
+
 export const pwdStrength = (password: string): typeof state.gate.strength => {
   if (!password) return ''
   const [capital, digit, other] = [/[A-Z]/, /[0-9]/, /[^A-Za-z0-9]/].map(test => test.test(password))
@@ -38,9 +45,7 @@ const attempt = async (busy: string, otherwise: string, action: () => Promise<st
   try {
     error = await action()
   } catch (failure) {
-    const { code, message } = failure as { code?: string | number; message?: string }
-    const refused = typeof code === 'string' && code.startsWith('auth/')
-    error = refused ? fbAuthErrorMsg(failure as Error) : message || t(otherwise)
+    error = fbAuthErrorMsg(failure as Error, otherwise)
   }
   set({ busy: '', error: (step === state.gate.step && error) || '' })
 }
@@ -82,9 +87,8 @@ const doRegister = (event: Event) => {
   if (!name || !email || !password || !field('again') || !invite) {
     return set({ error: t('Preencha todos os campos, incluindo o código de convite.') })
   }
-  if (!isValidEmail(email)) return set({ error: t('E-mail inválido.') })
-  if (password.length < 8) return set({ error: t('Senha deve ter mínimo 8 caracteres.') })
-  if (password !== field('again')) return set({ error: t('As senhas não coincidem.') })
+  const error = wrongIn(email, password, field('again'))
+  if (error) return set({ error })
   void attempt(t('Verificando convite...'), 'Erro ao criar conta.', async () => {
     if (!(await inviteIsValid(invite))) return t('Código de convite inválido. Peça um convite ao administrador.')
     set({ busy: t('Criando conta...') })

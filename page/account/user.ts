@@ -135,10 +135,11 @@ interface AuthError {
   customData?: { message?: string }
 }
 
-export const fbAuthErrorMsg = ({ code, message, customData }: AuthError) => {
+/** Why something about an account failed; `otherwise` where the failure has no words. */
+export const fbAuthErrorMsg = ({ code, message, customData }: AuthError, otherwise = 'Erro de autenticação.') => {
   // Something answered, and it was no answer of the identity service.
   if (/^SyntaxError/.test(customData?.message ?? '')) return t('O serviço falhou. Tente de novo em instantes.')
-  return t(AUTH_ERRORS[code ?? ''] ?? (message || 'Erro de autenticação.'))
+  return t(AUTH_ERRORS[code ?? ''] ?? (message || otherwise))
 }
 
 /** For what can't be done without it. A file of the client that didn't arrive never comes while the page lives. */

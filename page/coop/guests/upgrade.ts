@@ -1,16 +1,17 @@
 import { becomeMember } from '../../../common/coop'
 import { ask } from '../../account/ask'
-import { isValidEmail } from '../../account/gate'
+import { wrongIn } from '../../account/gate'
 import { currentIdentity, initFirebase } from '../../account/hosted'
 import { setSession } from '../../account/session'
 import { settings } from '../../account/settings'
 import { fbAuthErrorMsg, fbSaveProfile, type User } from '../../account/user'
 import { openDialog } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
+import { newWork } from '../../kernel/work'
 import { coopEndSession, nowMember } from '../room/control'
 
 /** Gives the guest's account an e-mail and a password. It stays the same account, with all that was done in it. */
@@ -51,34 +52,25 @@ export const coopGuestOpenUpgrade = () => {
   if (isOpen) return
   isOpen = true
   const user = state.currentUser!
-  let error = ''
-  let busy = false
-  const say = (text: string) => {
-    error = text
-    redraw()
-  }
+  const work = newWork()
 
-  const coopGuestDoUpgrade = async (event: SubmitEvent) => {
+  const coopGuestDoUpgrade = (event: SubmitEvent) => {
     const data = new FormData(event.currentTarget as HTMLFormElement)
     const [email, password, again] = ['email', 'password', 'again'].map(name => String(data.get(name)))
-    if (!isValidEmail(email)) return say(t('E-mail inválido.'))
-    if (password.length < 8) return say(t('Senha deve ter mínimo 8 caracteres.'))
-    if (password !== again) return say(t('As senhas não coincidem.'))
-    busy = true
-    say('')
-    try {
-      await addCredentials(email.trim().toLowerCase(), password)
-      await finishUpgrade(user)
+    return work.run(async () => {
+      const wrong = wrongIn(email, password, again)
+      if (wrong) return { text: wrong }
+      try {
+        await addCredentials(email.trim().toLowerCase(), password)
+        await finishUpgrade(user)
+      } catch (error) {
+        return { text: fbAuthErrorMsg(error as Error, 'Não foi possível criar a conta.') }
+      }
       close()
       coopToast(t('Conta criada! Bem-vindo ao Velmora.'))
       ;(await import('../../onboarding/wizard')).openWizard()
-    } catch (failure) {
-      const { code, message } = failure as { code?: string; message?: string }
-      busy = false
-      say(
-        code?.startsWith('auth/') ? fbAuthErrorMsg(failure as Error) : message || t('Não foi possível criar a conta.'),
-      )
-    }
+      return undefined
+    })
   }
 
   const secret = (id: string, name: string, label: string) =>
@@ -97,10 +89,10 @@ export const coopGuestOpenUpgrade = () => {
       <input class="field" name="email" type="email" autocomplete="username" aria-label="E-mail" .defaultValue=${user.email} />
       ${secret('coopGuestUpPass', 'password', t('Senha (mínimo 8 caracteres)'))}
       ${secret('coopGuestUpPass2', 'again', t('Confirmar senha'))}
-      <p class="says-bad" id="coopGuestUpError" role="alert" ?hidden=${!error}>${error}</p>
+      <p class="says-bad" id="coopGuestUpError" role="alert" ?hidden=${!work.said?.text}>${work.said?.text}</p>
     </form>`,
     footer: () => html`<button class="btn" id="coopGuestUpCancel" @click=${() => close()}>Depois</button>
-      <button class="btn go" id="coopGuestUpGo" form="coopGuestUp" ?disabled=${busy}>Criar minha conta</button>`,
+      <button class="btn go" id="coopGuestUpGo" form="coopGuestUp" ?disabled=${work.busy}>Criar minha conta</button>`,
     onClose() {
       isOpen = false
     },
