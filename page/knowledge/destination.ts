@@ -1,11 +1,12 @@
 import './destination.css'
 import { openQuestion } from '../kernel/dialog'
+import { fieldValue } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import type { Thread } from '../threads/thread'
-import { projectById } from './projects'
+import { projectById, projectOptions } from './projects'
 import type { Place } from './source'
 
 /** Asks where the knowledge of these documents should go; null when the person leaves. */
@@ -27,12 +28,10 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
       aria-label=${t('Base do projeto')}
       @focus=${() => choose('project')}
       @change=${(event: Event) => {
-        projectId = (event.currentTarget as HTMLSelectElement).value
+        projectId = fieldValue(event)
         redraw()
       }}
-    >
-      ${state.kbProjects.map(({ id, name }) => html`<option value=${id} .selected=${id === projectId}>${name}</option>`)}
-    </select>`
+    >${projectOptions(projectId)}</select>`
     return {
       title: t('Destino do documento'),
       body: () => html`<p class="muted kd-names">${names.join(', ')}</p>

@@ -2,12 +2,14 @@ import './export.css'
 import { exportKnowledge, type KnowledgeDocument } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { openDialog, tell } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { bound } from '../kernel/fields'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
+import { spins } from '../kernel/work'
 import { type Base, knownBase, loadBase } from './bases'
 import { knowledgeCreateBase } from './project-actions'
+import { projectOptions } from './projects'
 import { aboutDocument, documentRows } from './row'
 
 const NEW = '__new__'
@@ -20,7 +22,7 @@ const source = (base: Base) =>
 /** Copies documents, with what they taught, from a base into a project's. Begins with one of them ticked, or with all. */
 export const knowledgeShowExport = (base: Base, only?: string) => {
   const left = new Set<string>()
-  let to = ''
+  const chosen = { to: '' }
   let busy = false
   const docs = () => (knownBase(base).status?.meta?.docs ?? []).filter(({ key }) => key)
   const ticked = () => docs().filter(({ key }) => !left.has(key))
@@ -32,17 +34,18 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
   for (const { key } of docs()) if (only && key !== only) left.add(key)
 
   const run = async () => {
-    const chosen = ticked().map(({ key }) => key)
+    const keys = ticked().map(({ key }) => key)
+    const { to } = chosen
     if (!to) return tell(t('Escolha a base de destino.'))
-    if (!chosen.length) return tell(t('Selecione ao menos um conhecimento para exportar.'))
+    if (!keys.length) return tell(t('Selecione ao menos um conhecimento para exportar.'))
     const toProjectId = to === NEW ? await knowledgeCreateBase(t('Nome da nova base:')) : to
     if (!toProjectId) return
     // Should the copy fail, the next attempt goes into the base that was just made.
-    to = toProjectId
+    chosen.to = toProjectId
     busy = true
     redraw()
     try {
-      const docKeys = chosen.length < docs().length ? chosen : undefined
+      const docKeys = keys.length < docs().length ? keys : undefined
       const { nodes: n, edges: m, docs: d } = await ask(exportKnowledge, { ...source(base), toProjectId, docKeys })
       close()
       void loadBase({ scope: 'project', projectId: toProjectId })
@@ -83,21 +86,15 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
         <button class="btn quiet small" @click=${() => tickAll(false)}>limpar</button>
       </div>
       ${docs().length ? documentRows(docs(), row) : html`<p class="faint">Nenhum documento nesta base.</p>`}
-      <select
-        class="field"
-        aria-label="Base de destino"
-        @change=${(event: Event) => {
-          to = (event.currentTarget as HTMLSelectElement).value
-        }}
-      >
+      <select class="field" aria-label="Base de destino" ${bound(chosen, 'to')}>
         <option value="">Escolha a base de destino...</option>
-        ${state.kbProjects.map(({ id, name }) => html`<option value=${id} .selected=${id === to}>${name}</option>`)}
+        ${projectOptions(chosen.to)}
         ${state.kbCanManage ? html`<option value=${NEW}>＋ Criar nova base…</option>` : nothing}
       </select>`,
     footer: () => html`
       <button class="btn" @click=${() => close()}>Cancelar</button>
       <button class="btn go" ?disabled=${busy} @click=${run}>
-        ${busy ? icon('loader-circle', 'ic-spin') : nothing}<span>Exportar</span>
+        ${spins(busy)}<span>Exportar</span>
       </button>`,
   })
 }

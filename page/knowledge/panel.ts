@@ -1,4 +1,5 @@
 import './panel.css'
+import { fieldValue } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
@@ -10,7 +11,7 @@ import { baseView, problem } from './base-view'
 import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
 import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
-import { kbActiveProjectId, linkProject, loadProjects, projectById } from './projects'
+import { kbActiveProjectId, linkProject, loadProjects, projectById, projectOptions } from './projects'
 
 /** The base that a thread's answers draw on, as the person chose. */
 export const chosenBase = (thread: Thread): Base =>
@@ -37,12 +38,10 @@ const chooser = (thread: Thread) => html`
   <select
     class="field"
     aria-label="Base de Conhecimento"
-    @change=${(event: Event) => linkProject((event.currentTarget as HTMLSelectElement).value || null)}
+    @change=${(event: Event) => linkProject(fieldValue(event) || null)}
   >
     <option value="" .selected=${!thread.projectId}>Base desta thread (padrão)</option>
-    ${state.kbProjects.map(
-      ({ id, name }) => html`<option value=${id} .selected=${id === thread.projectId}>${name}</option>`,
-    )}
+    ${projectOptions(thread.projectId)}
   </select>`
 
 /** A thread whose knowledge stays on this device has no other base to choose. */

@@ -1,5 +1,6 @@
 import { type KnowledgeProject, listProjects } from '../../common/knowledge'
 import { ask } from '../account/ask'
+import { option } from '../kernel/fields'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
@@ -20,6 +21,9 @@ declare module '../kernel/state' {
 accountState(() => ({ kbProjects: [], kbScope: '', kbCanManage: false, kbFailure: '' }))
 
 export const projectById = (id?: string | null) => state.kbProjects.find(project => project.id === id)
+
+/** The bases in a list, of which one is chosen. */
+export const projectOptions = (now?: string | null) => state.kbProjects.map(({ id, name }) => option(now, id, name))
 
 /** The project whose base a thread's answers draw on: one that all who read them may read too. */
 export const kbActiveProjectId = (thread: Thread) => {
