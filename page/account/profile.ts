@@ -2,7 +2,7 @@ import './profile.css'
 import { openDialog, tell } from '../kernel/dialog'
 import { pickedFile } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopInitials } from '../kernel/person'
@@ -101,10 +101,7 @@ export const openProfileModal = () => {
           ${icon('camera')} <span>Trocar foto</span>
           <input type="file" accept="image/*" @change=${pick} />
         </label>
-        ${
-          photo() &&
-          html`<button class="icon" type="button" title="Remover foto" aria-label="Remover foto" @click=${remove}>${icon('trash-2')}</button>`
-        }
+        ${photo() && iconButton('trash-2', t('Remover foto'), remove)}
       </div>
       <label><span>Nome de exibição</span><input class="field" name="name" autocomplete="name" .defaultValue=${user.name} /></label>
       <label><span>E-mail</span><input class="field" readonly .value=${user.email} /></label>

@@ -4,7 +4,7 @@ import { onAccount } from '../account/lifetime'
 import { closeOverlay, overlay } from '../kernel/dialog'
 import { leadFocus, noteFocus, writeOn } from '../kernel/focus'
 import { frame } from '../kernel/frame'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, iconButton, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -96,7 +96,7 @@ const pastedFile = (talk: Talk, file: Pasted) => {
   return html`<span class="row pasted" title=${file.name}>
     ${isPicture ? html`<img src=${file.base64} alt="" />` : icon('file-text')}
     <span class="cut">${file.name}</span><small>${about}</small>
-    ${iconButton('x', `${t('Remover')}: ${file.name}`, remove, { title: t('Remover') })}
+    ${rowAction('x', t('Remover'), file.name, remove)}
   </span>`
 }
 

@@ -5,7 +5,7 @@ import { promptBox } from '../chat/prompt-box'
 import { dropZone, receberArquivosNaBarra } from '../documents/intake'
 import { sure } from '../kernel/dialog'
 import { closeDrawers, isMobileLayout } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -52,7 +52,7 @@ const openWhole = ({ id }: Thread) => {
 }
 
 const button = (picture: string, label: string, title: string, act: () => void) =>
-  html`<button class="icon" title=${t(title)} aria-label=${t(label)} @click=${act}>${icon(picture)}</button>`
+  iconButton(picture, t(label), act, { title: t(title) })
 
 /**
  * The chat of the start screen: an ordinary thread, made by its first prompt, in the chat's own list and prompt box. What is

@@ -30,6 +30,7 @@ interface Look {
   title?: string
   /** Whether it is set, for one that switches something. */
   pressed?: boolean
+  disabled?: boolean
 }
 
 /** A button that is a picture alone, with a name for those who hear the page. */
@@ -37,12 +38,17 @@ export const iconButton = (
   picture: string,
   name: string,
   act: (event: MouseEvent) => unknown,
-  { look = '', title = name, pressed }: Look = {},
+  { look = '', title = name, pressed, disabled }: Look = {},
 ) => html`<button
   class="icon ${look}"
   type="button"
   title=${title}
   aria-label=${name}
   aria-pressed=${pressed ?? nothing}
+  ?disabled=${disabled}
   @click=${act}
 >${icon(picture)}</button>`
+
+/** One at the end of a row, named for those who don't see which row it is. */
+export const rowAction = (picture: string, title: string, of: string, act: () => unknown, look = '') =>
+  iconButton(picture, `${title}: ${of}`, act, { title, look })

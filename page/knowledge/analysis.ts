@@ -8,7 +8,7 @@ import { showStatus } from '../chat/status'
 import { changeFile } from '../documents/files'
 import { announce } from '../kernel/announce'
 import { arrayBufferToBase64 } from '../kernel/files'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -106,7 +106,7 @@ const mayStop = ({ progress }: Analysis) => progress?.fase !== 'salvando'
 export const analysisLine = (analysis: Analysis) => {
   const { thread, source, result, failure, progress, began } = analysis
   const { name } = source
-  const end = (label: string) => iconButton('x', `${label}: ${name}`, () => giveUp(analysis), { title: label })
+  const end = (label: string) => rowAction('x', label, name, () => giveUp(analysis))
   if (failure) {
     return html`<div class="row kb-end says-bad" role="alert">
       ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${source.url ? t('Falha ao analisar a URL: ') : t('Erro: ')}${failure}</span>

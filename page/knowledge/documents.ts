@@ -1,5 +1,5 @@
 import type { KnowledgeDocument, KnowledgeStatus } from '../../common/knowledge'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { kbRemoveDoc } from './actions'
@@ -16,13 +16,7 @@ const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {
         ? html`<div class="grow row text" title=${name}>${aboutDocument(doc)}</div>`
         : html`<button class="grow row text" title="Abrir a análise em .md" @click=${() => kbOpenDoc(base, doc)}>${aboutDocument(doc)}${mark}</button>`
     }
-    ${
-      canChange
-        ? iconButton('x', `${t('Remover da base')}: ${name}`, () => kbRemoveDoc(base, doc, question), {
-            title: t('Remover da base'),
-          })
-        : nothing
-    }`
+    ${canChange ? rowAction('x', t('Remover da base'), name, () => kbRemoveDoc(base, doc, question)) : nothing}`
 }
 
 /** The documents of a base. The question is asked before one is removed. */

@@ -1,6 +1,6 @@
 import './settings.css'
 import type { KnowledgeProject } from '../../common/knowledge'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -12,7 +12,7 @@ import { loadProjects } from './projects'
 
 const row = ({ id, name }: KnowledgeProject) => {
   const action = (symbol: string, label: string, act: (id: string) => unknown) =>
-    iconButton(symbol, `${label}: ${name}`, () => act(id), { title: label })
+    rowAction(symbol, label, name, () => act(id))
   return html`<li class="row">
     ${icon('folder')}<span class="grow cut" title=${name}>${name}</span>
     ${action('pen', t('Renomear'), renameBase)} ${action('eraser', t('Limpar base'), clearBase)}

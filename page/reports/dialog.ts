@@ -3,7 +3,7 @@ import { initFirebase } from '../account/hosted'
 import { openDialog } from '../kernel/dialog'
 import { bound, pickedFile } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -89,7 +89,7 @@ export const bugAbrir = async () => {
         told.img
           ? html`<figure id="bugPreview">
               <img src=${told.img} alt="" />
-              <button class="icon" type="button" title="Remover imagem" aria-label="Remover imagem" @click=${detach}>${icon('x')}</button>
+              ${iconButton('x', t('Remover imagem'), detach)}
             </figure>`
           : ''
       }

@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelProvider } from '../../common/models'
 import { attempt } from '../account/source'
 import { sure } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { modeloRefreshStatus, modeloUpdateBadge } from '../models/badges'
@@ -27,20 +27,6 @@ export const apiFacts = (record: ModelProvider, own = '') => {
     </p>
     <p class="faint api-checked">${modeloRefreshStatus(record)}</p>`
 }
-
-export const apiButton = (
-  name: string,
-  title: string,
-  record: ModelProvider,
-  act: () => unknown,
-  on = false,
-) => html`<button
-  class="icon ${on ? 'on' : ''}"
-  type="button"
-  title=${title}
-  aria-label="${title}: ${record.label || record.id}"
-  @click=${act}
->${icon(name)}</button>`
 
 /** The APIs of one owner, with the form in the place of the one that is being edited. */
 export const newApiList = (owner: ApiOwner) => {
@@ -78,8 +64,8 @@ export const newApiList = (owner: ApiOwner) => {
     ${
       owner.isFixed?.(record)
         ? html`<span class="api-fixed" title="Vem das configurações do servidor, e só lá muda.">${icon('lock')}</span>`
-        : html`${apiButton('pencil', t('Editar'), record, () => edit(record))}
-            ${apiButton('trash-2', t('Remover'), record, () => remove(record))}`
+        : html`${rowAction('pencil', t('Editar'), record.label || record.id, () => edit(record))}
+            ${rowAction('trash-2', t('Remover'), record.label || record.id, () => remove(record))}`
     }
   </div>`
 

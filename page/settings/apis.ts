@@ -1,11 +1,12 @@
 import { acknowledgeApi, type ModelProvider, probeApi, removeApi, saveApi } from '../../common/models'
 import { ask } from '../account/ask'
+import { rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { spins } from '../kernel/work'
 import { applyTextChoice, invalidateUserFeatures } from '../models/features'
-import { apiButton, newApiList } from './api-list'
+import { newApiList } from './api-list'
 import { ownChoice, settingsAiModoSave } from './modes'
 import { own } from './own-apis'
 
@@ -30,12 +31,12 @@ const list = newApiList({
   end: record =>
     record.kind === 'image' || record.active === false
       ? ''
-      : apiButton(
+      : rowAction(
           'star',
           isStandard(record) ? t('Deixar de usar como padrão') : t('Usar como padrão'),
-          record,
+          record.label || record.id,
           () => makeStandard(record),
-          isStandard(record),
+          isStandard(record) ? 'on' : '',
         ),
 })
 

@@ -2,7 +2,7 @@ import './appearance.css'
 import { FONTS, SIZES, THEMES, toggleTheme, vxApplyFont, vxApplySize, vxApplyTheme } from '../kernel/appearance'
 import { choiceBar } from '../kernel/choices'
 import { frame, isPhone } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { screens } from '../kernel/screen'
@@ -35,7 +35,7 @@ settingsTabs.add({
     ${choiceBar(named(SIZES), state.look.size, vxApplySize)}`,
 })
 
-const darkIcon = () => icon(state.look.dark ? 'sun' : 'moon')
+const darkIcon = () => (state.look.dark ? 'sun' : 'moon')
 
 frame.corner.add({
   name: 'dark',
@@ -43,9 +43,7 @@ frame.corner.add({
   view: () =>
     isPhone() && !screens.get(state.view)?.side
       ? nothing
-      : html`<button class="icon theme-button" title="Alternar claro/escuro" aria-label="Alternar claro/escuro" @click=${toggleTheme}>
-          ${darkIcon()}
-        </button>`,
+      : iconButton(darkIcon(), t('Alternar claro/escuro'), toggleTheme, { look: 'theme-button' }),
 })
 
 // A phone's bar has no room for it beside the search. What has a sidebar of its own has no search.
@@ -54,6 +52,6 @@ frame.sideFoot.add({
   order: -5,
   view: () =>
     isPhone()
-      ? html`<button class="nav" @click=${toggleTheme}>${darkIcon()}<span class="cut">Alternar claro/escuro</span></button>`
+      ? html`<button class="nav" @click=${toggleTheme}>${icon(darkIcon())}<span class="cut">Alternar claro/escuro</span></button>`
       : nothing,
 })

@@ -2,7 +2,7 @@ import './manager.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { mayGo, openDialog, tell } from '../kernel/dialog'
 import { pickedFile } from '../kernel/fields'
-import { icon } from '../kernel/icon'
+import { icon, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -52,8 +52,6 @@ const skillsAbrirEditor = (id: string | null) => {
 
 const row = ({ id, nome, descricao, contexto, builtin, outra, ativa }: ReturnType<typeof skillsTodas>[number]) => {
   const name = builtin ? t(nome) : nome
-  const button = (label: string, drawing: string, act: () => unknown) =>
-    html`<button class="icon" title=${label} aria-label="${label}: ${name}" @click=${act}>${icon(drawing)}</button>`
   return html`<li class=${ativa ? 'on' : ''} data-id=${id}>
     <button
       class="switch"
@@ -73,11 +71,11 @@ const row = ({ id, nome, descricao, contexto, builtin, outra, ativa }: ReturnTyp
     </div>
     ${
       builtin
-        ? button(t('Incrementar com infos suas'), 'plus', () =>
+        ? rowAction('plus', t('Incrementar com infos suas'), name, () =>
             show({ extends: id, from: state._skillsExtras[id] ?? '' }),
           )
-        : html`${button(t('Editar'), 'pen', () => skillsAbrirEditor(id))}
-          ${button(t('Excluir'), 'trash-2', () => skillsExcluir(id))}`
+        : html`${rowAction('pen', t('Editar'), name, () => skillsAbrirEditor(id))}
+          ${rowAction('trash-2', t('Excluir'), name, () => skillsExcluir(id))}`
     }
   </li>`
 }

@@ -1,6 +1,6 @@
 import { insertFidFromChip } from '../documents/prompt-files'
 import { sentFiles } from '../documents/sent-files'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import type { ChatMessage } from '../threads/message'
@@ -16,7 +16,7 @@ const chip = (thread: Thread, ref: PathRef) => {
       <span class="file-tile" style="--kind: var(--accent)">${pictureOf(ref)}</span>
       <span class="grow"><span class="cut">${label}</span><small class="cut">${fid}</small></span>
     </button>
-    ${iconButton('x', `${t('Remover')}: ${label}`, () => removePendingPathRef(thread, ref), { title: t('Remover') })}
+    ${rowAction('x', t('Remover'), label, () => removePendingPathRef(thread, ref))}
   </div>`
 }
 

@@ -3,7 +3,7 @@ import { createInvite } from '../../../common/console/people'
 import { failureBox } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { bound } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
@@ -41,9 +41,7 @@ const line = ({ email, code, failure }: Made) => html`<li class="row">
   ${
     code
       ? html`<code>${code}</code>
-          <button class="icon" type="button" title="Copiar código" aria-label="Copiar código" @click=${() => adminCopiarConvite({ code, email })}>
-            ${icon('copy')}
-          </button>`
+          ${iconButton('copy', t('Copiar código'), () => adminCopiarConvite({ code, email }))}`
       : html`<span class="says-bad">${failure}</span>`
   }
 </li>`

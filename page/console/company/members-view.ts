@@ -2,7 +2,7 @@ import './members.css'
 import type { InviteEntry, MemberEntry } from '../../../common/console/people'
 import { ROLES, type Role } from '../../../common/invites'
 import { bound, option } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
@@ -15,7 +15,6 @@ import { memberFilter, shownMembers } from './members'
 import { isOpen } from './panel'
 import { roleOptions, tagPapel, who } from './person'
 import { seesPlatform } from './role'
-import { rowAction } from './row-action'
 
 const pendingRow = (invite: InviteEntry) => {
   const { code, email, role } = invite

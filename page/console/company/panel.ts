@@ -1,7 +1,7 @@
 import './panel.css'
 import { attempt, type Source } from '../../account/source'
 import { choiceBar } from '../../kernel/choices'
-import { icon } from '../../kernel/icon'
+import { iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
@@ -66,7 +66,7 @@ export const panelView = ({ badge, title, note, head, body, foot, submit }: Part
   <header>
     ${badge ?? nothing}
     <div class="grow"><h2>${title}</h2>${note ? html`<small class="cut">${note}</small>` : nothing}</div>
-    <button class="icon" type="button" title="Fechar" aria-label="Fechar" @click=${closePanel}>${icon('x')}</button>
+    ${iconButton('x', t('Fechar'), closePanel)}
   </header>
   ${head ?? nothing}
   <div class="panel-body scroller">${body}</div>

@@ -1,12 +1,11 @@
 import './bugs.css'
 import { newSource, type Source } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, rowAction } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
 import { whenNear } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { rowAction } from '../company/row-action'
 import { platformParts } from '../company/tabs'
 import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
 

@@ -2,7 +2,7 @@ import type { KnowledgeDocument, KnowledgeStatus } from '../../../common/knowled
 import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { bound, option, pickedFile } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
@@ -15,7 +15,6 @@ import { ACCEPTED, sizeText, whyNotTaken } from '../../knowledge/files'
 import { projectById } from '../../knowledge/projects'
 import { withVersions } from '../../knowledge/versions'
 import { refuseWhileLooking } from '../company/change'
-import { rowAction } from '../company/row-action'
 import { akbOpenDoc } from './document'
 
 /** The project whose documents the console shows; the first one until somebody chose. */
@@ -113,7 +112,7 @@ export const organisationBase = (added: () => unknown) => {
         ${icon('plus')}<span>Adicionar arquivo</span>
         <input type="file" accept=${ACCEPTED} @change=${(event: Event) => addFile(event, added)} />
       </label>
-      <button class="icon" title="Atualizar" aria-label="Atualizar" @click=${() => loadBase(base)}>${icon('refresh-cw')}</button>
+      ${iconButton('refresh-cw', t('Atualizar'), () => loadBase(base))}
     </div>
     <ul>${arrivals(projectId)}</ul>
     ${

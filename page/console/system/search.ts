@@ -9,12 +9,11 @@ import { ask } from '../../account/ask'
 import { attempt, newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { newWork, spins } from '../../kernel/work'
 import { change } from '../company/change'
-import { rowAction } from '../company/row-action'
 
 const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
 

@@ -1,7 +1,7 @@
 import './chats.css'
 import { chatShareStatus, saveWebhook, sendToChat, type TeamChat } from '../../../common/coop'
 import { ask } from '../../account/ask'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -91,9 +91,7 @@ const connection = (app: App) => {
         aria-label="${t('Webhook do canal')}: ${name}"
       />
       <button class="btn">${icon('save')}<span>Salvar</span></button>
-      <button class="icon" type="button" title="Remover" aria-label="${t('Remover')}: ${name}" ?disabled=${!isKnown} @click=${() => save(id, '')}>
-        ${icon('trash-2')}
-      </button>
+      ${iconButton('trash-2', `${t('Remover')}: ${name}`, () => save(id, ''), { title: t('Remover'), disabled: !isKnown })}
     </div>
   </form>`
 }

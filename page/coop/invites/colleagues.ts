@@ -2,7 +2,7 @@ import './invites.css'
 import { type Colleague, inviteColleague, listColleagues } from '../../../common/coop'
 import { ask } from '../../account/ask'
 import { coopFace } from '../../chat/face'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -55,9 +55,10 @@ const person = (roomId: string, colleague: Colleague) => {
   return html`<li>
     ${coopFace({ name: nome, color: '#7c6ff7' })}
     <span class="grow cut">${nome} <small class="faint">${email}</small></span>
-    <button class="icon" title=${label} aria-label="${label}: ${nome}" ?disabled=${isInvited} @click=${() => coopConvidarColega(roomId, colleague)}>
-      ${icon(isInvited ? 'check' : 'user-plus')}
-    </button>
+    ${iconButton(isInvited ? 'check' : 'user-plus', `${label}: ${nome}`, () => coopConvidarColega(roomId, colleague), {
+      title: label,
+      disabled: isInvited,
+    })}
   </li>`
 }
 
