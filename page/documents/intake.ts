@@ -2,6 +2,7 @@ import './drop.css'
 import { promptField } from '../chat/prompt'
 import { leadFocus } from '../kernel/focus'
 import { icon } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { beginOpenChat } from '../threads/open'
@@ -18,12 +19,13 @@ export const receberArquivosNaBarra = (files: File[]) => {
   leadFocus(promptField())
 }
 
-/** Lets the person choose files of their device; none when they leave without. */
-export const chooseFiles = (several = true) =>
+/** Lets the person choose files of their device, of these types; none when they leave without. */
+export const chooseFiles = (several = true, types = '') =>
   new Promise<File[]>(done => {
     const input = document.createElement('input')
     input.type = 'file'
     input.multiple = several
+    input.accept = types
     input.hidden = true
     input.onchange = input.oncancel = () => {
       input.remove()
@@ -34,12 +36,19 @@ export const chooseFiles = (several = true) =>
     input.click()
   })
 
+type Take = (files: File[]) => unknown
+
 /** A place that files can be dropped on, and a button that lets the person choose some. */
-export const dropZone = (label: string, take: (files: File[]) => unknown) => html`<button
-  class="drop"
+export const dropZone = (
+  label: string,
+  take: Take,
+  { hint = t('Ou selecione arquivos'), types = '', look = '' } = {},
+) => html`<button
+  class="drop ${look}"
   type="button"
-  @click=${async () => take(await chooseFiles())}
->${icon('upload')}<strong>${label}</strong><span>Ou selecione arquivos</span></button>`
+  .take=${take}
+  @click=${async () => take(await chooseFiles(true, types))}
+>${icon('upload')}<strong>${label}</strong><span>${hint}</span></button>`
 
 const two = (number: number) => String(number).padStart(2, '0')
 
@@ -71,12 +80,15 @@ addEventListener('paste', event => {
 interface Place {
   /** Marked while files hang above. */
   element: Element | null
-  take(files: File[]): void
+  take: Take
 }
 
 /** Who takes files that fall there. Under a dialog, nobody does. */
 const placeAt = (at: Element): Place | null => {
-  if (document.querySelector('dialog[open], .app[inert]')) return null
+  if (document.querySelector('dialog[open], .app[inert]')) {
+    const element = at.closest<Element & { take: Take }>('.drop')
+    return element && { element, take: element.take }
+  }
   const inChat = state.view === 'chat'
   const panel = at.closest('.right')
   if (panel && inChat) return { element: panel.querySelector('.drop'), take: chooseAction }

@@ -1,5 +1,6 @@
 import './dialog.css'
 import { mayAsk } from '../chat/kind-chooser'
+import { dropZone } from '../documents/intake'
 import { choiceBar } from '../kernel/choices'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
@@ -17,37 +18,6 @@ import { baseFacts } from './facts'
 import { ACCEPTED } from './files'
 import { knowledgeCreateBase, knowledgePromote } from './project-actions'
 
-const dropZone = (thread: Thread) => {
-  const mark = (event: DragEvent, over: boolean) => {
-    event.preventDefault()
-    ;(event.currentTarget as Element).classList.toggle('dragover', over)
-  }
-  return html`<label
-    class="kb-drop"
-    @dragover=${(event: DragEvent) => mark(event, true)}
-    @dragleave=${(event: DragEvent) => mark(event, false)}
-    @drop=${(event: DragEvent) => {
-      mark(event, false)
-      void knowledgeHandleFiles(thread, [...(event.dataTransfer?.files ?? [])])
-    }}
-  >
-    ${icon('upload')}<strong>Arraste arquivos ou clique para selecionar</strong>
-    <span>.md, .txt, .pdf, .docx, .html — máx 5MB</span>
-    <input
-      type="file"
-      multiple
-      accept=${ACCEPTED}
-      @change=${(event: Event) => {
-        const field = event.currentTarget as HTMLInputElement
-        const files = [...(field.files ?? [])]
-        // The same file can be chosen again.
-        field.value = ''
-        void knowledgeHandleFiles(thread, files)
-      }}
-    />
-  </label>`
-}
-
 const analyseAddress = async (thread: Thread, event: Event) => {
   const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
   const text = field.value.trim()
@@ -60,7 +30,11 @@ const analyseAddress = async (thread: Thread, event: Event) => {
 }
 
 const documentsTab = (thread: Thread) => html`
-  ${dropZone(thread)}
+  ${dropZone(t('Arraste arquivos ou clique para selecionar'), files => knowledgeHandleFiles(thread, files), {
+    hint: t('.md, .txt, .pdf, .docx, .html — máx 5MB'),
+    types: ACCEPTED,
+    look: 'kb-drop',
+  })}
   <form class="wraps kb-url" @submit=${(event: Event) => analyseAddress(thread, event)}>
     <input
       class="field"
