@@ -33,8 +33,8 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
   const tidyUsage = () =>
     store.batch(
       [
-        { sql: 'delete from usage where day < ?', args: [dayOf(now()) - SHOWN] },
-        { sql: 'delete from agent_questions where asked_at < ?', args: [now() - DAY] },
+        ['delete from usage where day < ?', [dayOf(now()) - SHOWN]],
+        ['delete from agent_questions where asked_at < ?', [now() - DAY]],
       ],
       'write',
     )

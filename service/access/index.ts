@@ -103,22 +103,17 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     'write',
   )
   const setting = async <T>(name: string, otherwise: T): Promise<T> => {
-    const sql = 'select value from platform_settings where name = ?'
-    const [row] = (await store.execute({ sql, args: [name] })).rows
+    const [row] = (await store.execute('select value from platform_settings where name = ?', [name])).rows
     return row ? JSON.parse(String(row.value)) : otherwise
   }
   const set = async (name: string, value: unknown) => {
-    await store.execute({
-      sql: 'insert or replace into platform_settings values (?, ?)',
-      args: [name, JSON.stringify(value)],
-    })
+    await store.execute('insert or replace into platform_settings values (?, ?)', [name, JSON.stringify(value)])
   }
   const standard = (role: Role) => setting<Switches>(`features/${role}`, {})
   const dailyMessages = () => setting('dailyMessages', MESSAGES)
 
   const personal = async (uid: string): Promise<Limits> => {
-    const sql = 'select grants, features from personal_rights where uid = ?'
-    const [row] = (await store.execute({ sql, args: [uid] })).rows
+    const [row] = (await store.execute('select grants, features from personal_rights where uid = ?', [uid])).rows
     return {
       grants: JSON.parse(String(row?.grants ?? '{}')),
       features: JSON.parse(String(row?.features ?? '{}')),
@@ -189,11 +184,11 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     answered: (person, about) => questions.remove(payerOf(person).uid, about),
     async setPersonal(uid, { grants, features }) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
-      await store.execute({
-        sql: `insert into personal_rights values (?1, coalesce(?2, '{}'), coalesce(?3, '{}'))
+      await store.execute(
+        `insert into personal_rights values (?1, coalesce(?2, '{}'), coalesce(?3, '{}'))
           on conflict do update set grants = coalesce(?2, grants), features = coalesce(?3, features)`,
-        args: [uid, json(grants), json(features)],
-      })
+        [uid, json(grants), json(features)],
+      )
     },
     async standards() {
       const roles: Role[] = ['member', 'domestic', 'orgadmin', 'superadmin']

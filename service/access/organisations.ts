@@ -35,7 +35,7 @@ export const openOrganisations = async (store: Store) => {
     'write',
   )
   const read = async (where = '', args: string[] = []): Promise<OrganisationRecord[]> => {
-    const { rows } = await store.execute({ sql: `select * from organisations ${where} order by created_at, id`, args })
+    const { rows } = await store.execute(`select * from organisations ${where} order by created_at, id`, args)
     return rows.map(({ id, name, ceiling, features, profile }) => ({
       id: String(id),
       name: String(name),
@@ -51,10 +51,7 @@ export const openOrganisations = async (store: Store) => {
     get: async (id: string) => (await read('where id = ?', [id])).at(0),
     async create(name: string): Promise<string> {
       const id = randomUUID()
-      await store.execute({
-        sql: 'insert into organisations (id, name, created_at) values (?, ?, ?)',
-        args: [id, name, Date.now()],
-      })
+      await store.execute('insert into organisations (id, name, created_at) values (?, ?, ?)', [id, name, Date.now()])
       return id
     },
     /** Gives those that only invitations named a record of their own, so that they can be administered. */
@@ -68,16 +65,15 @@ export const openOrganisations = async (store: Store) => {
     /** What is left out stays. */
     async change(id: string, { adminUid, ceiling, features, profile }: Changes) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
-      await store.execute({
-        sql: `update organisations set admin_uid = coalesce(?, admin_uid), ceiling = coalesce(?, ceiling),
+      await store.execute(
+        `update organisations set admin_uid = coalesce(?, admin_uid), ceiling = coalesce(?, ceiling),
           features = coalesce(?, features), profile = coalesce(?, profile) where id = ?`,
-        args: [adminUid ?? null, json(ceiling), json(features), json(profile), id],
-      })
+        [adminUid ?? null, json(ceiling), json(features), json(profile), id],
+      )
     },
     /** What its roles may use; a role that nobody set anything for is absent. */
     async profiles(id: string): Promise<Partial<Record<Role, Limits>>> {
-      const sql = 'select role, grants, features from role_profiles where org_id = ?'
-      const { rows } = await store.execute({ sql, args: [id] })
+      const { rows } = await store.execute('select role, grants, features from role_profiles where org_id = ?', [id])
       return Object.fromEntries(
         rows.map(({ role, grants, features }) => [
           role,
@@ -86,10 +82,12 @@ export const openOrganisations = async (store: Store) => {
       )
     },
     async saveProfile(id: string, role: Role, { grants, features }: Limits) {
-      await store.execute({
-        sql: 'insert or replace into role_profiles values (?, ?, ?, ?)',
-        args: [id, role, JSON.stringify(grants), JSON.stringify(features)],
-      })
+      await store.execute('insert or replace into role_profiles values (?, ?, ?, ?)', [
+        id,
+        role,
+        JSON.stringify(grants),
+        JSON.stringify(features),
+      ])
     },
   }
 }

@@ -18,20 +18,20 @@ export const openQuestions = async (store: Store, now: () => number) => {
   return {
     async has(uid: string, question: string) {
       const sql = 'select 1 from agent_questions where uid = ? and instr(mark, ?) = 1 and asked_at > ?'
-      return (await store.execute({ sql, args: [uid, markOf(question), now() - KEPT] })).rows.length > 0
+      return (await store.execute(sql, [uid, markOf(question), now() - KEPT])).rows.length > 0
     },
     /** One of its agents has answered. */
     async remove(uid: string, question: string) {
       const sql = `delete from agent_questions where uid = ?1 and mark =
         (select mark from agent_questions where uid = ?1 and instr(mark, ?2) = 1 order by asked_at limit 1)`
-      await store.execute({ sql, args: [uid, markOf(question)] })
+      await store.execute(sql, [uid, markOf(question)])
     },
     async add(uid: string, question: string) {
       const mark = `${markOf(question)} ${randomUUID()}`
       await store.batch(
         [
-          { sql: 'delete from agent_questions where uid = ? and asked_at <= ?', args: [uid, now() - KEPT] },
-          { sql: 'insert into agent_questions values (?, ?, ?)', args: [uid, mark, now()] },
+          ['delete from agent_questions where uid = ? and asked_at <= ?', [uid, now() - KEPT]],
+          ['insert into agent_questions values (?, ?, ?)', [uid, mark, now()]],
         ],
         'write',
       )

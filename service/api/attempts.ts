@@ -24,7 +24,7 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
     const now = Date.now()
     const used = await store.batch(
       [
-        { sql: 'delete from code_attempts where restored_at < ?', args: [now] },
+        ['delete from code_attempts where restored_at < ?', [now]],
         // Each only where the one before had a try left: who has none uses up nobody else's.
         ...networks.map(({ name, size }, at) => ({
           sql: `insert into code_attempts select ?1, ?2 + ?3 where ?4 or changes() > 0

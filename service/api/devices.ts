@@ -41,11 +41,11 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
       const token = DEVICE_TOKEN + randomBytes(32).toString('base64url')
       await store.batch(
         [
-          {
-            sql: `delete from devices where used_at < ? or id in
+          [
+            `delete from devices where used_at < ? or id in
               (select id from devices where uid = ? order by used_at desc limit -1 offset ?)`,
-            args: [now() - UNUSED, uid, MOST - 1],
-          },
+            [now() - UNUSED, uid, MOST - 1],
+          ],
           {
             sql: 'insert into devices values (?, ?, ?, ?, ?, ?, ?)',
             // Hosted projects number sessions by their time.
@@ -58,26 +58,25 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
     },
     async of(uid: string): Promise<Device[]> {
       const oldest = await oldestSession(uid)
-      const { rows } = await store.execute({
-        sql: `select id, name, created_at as createdAt, used_at as usedAt, session from devices
+      const { rows } = await store.execute(
+        `select id, name, created_at as createdAt, used_at as usedAt, session from devices
           where uid = ? and used_at >= ? order by used_at desc`,
-        args: [uid, now() - UNUSED],
-      })
+        [uid, now() - UNUSED],
+      )
       const found = rows as unknown as (Device & { session: number })[]
       return found.filter(({ session }) => session >= oldest).map(({ session, ...device }) => device)
     },
     async revoke(uid: string, id: string) {
-      await store.execute({ sql: 'delete from devices where uid = ? and id = ?', args: [uid, id] })
+      await store.execute('delete from devices where uid = ? and id = ?', [uid, id])
     },
     /** Whose token it is; null for a revoked, an expired or a foreign one. */
     async verify(token: string): Promise<IdentityOf | null> {
       const hash = hashOf(token)
-      const { rows } = await store.execute({ sql: 'select * from devices where hash = ?', args: [hash] })
+      const { rows } = await store.execute('select * from devices where hash = ?', [hash])
       if (!rows.length) return null
       const { uid, used_at, session } = rows[0] as unknown as { uid: string; used_at: number; session: number }
       if (used_at < now() - UNUSED || session < (await oldestSession(uid))) return null
-      if (used_at < now() - EXACT)
-        await store.execute({ sql: 'update devices set used_at = ? where hash = ?', args: [now(), hash] })
+      if (used_at < now() - EXACT) await store.execute('update devices set used_at = ? where hash = ?', [now(), hash])
       return { uid, token: {} }
     },
   }

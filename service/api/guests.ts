@@ -53,7 +53,7 @@ export const openGuests = async (store: Store): Promise<Guests> => {
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))
   /** Where somebody is a guest, and whose. */
   const placeOf = async (uid: string) => {
-    const { rows } = await store.execute({ sql: 'select room, host from guests where uid = ?', args: [uid] })
+    const { rows } = await store.execute('select room, host from guests where uid = ?', [uid])
     return rows[0] as unknown as { room: string; host: string | null } | undefined
   }
   const guests: Guests = {
@@ -66,15 +66,12 @@ export const openGuests = async (store: Store): Promise<Guests> => {
       const before = await placeOf(uid)
       const first = before?.room === code && before.host ? await rooms.members.get(before.host) : null
       if (first && first.uid !== leader.uid && !areColleagues(first, leader)) return memberIn(rooms, code, first.uid)
-      await store.execute({
-        sql: 'insert or replace into guests (uid, room, host) values (?, ?, ?)',
-        args: [uid, code, leader.uid],
-      })
+      await store.execute('insert or replace into guests (uid, room, host) values (?, ?, ?)', [uid, code, leader.uid])
       known.add(uid)
       return leader
     },
     async forget(uid) {
-      await store.execute({ sql: 'delete from guests where uid = ?', args: [uid] })
+      await store.execute('delete from guests where uid = ?', [uid])
       known.delete(uid)
     },
     async get(uid, rooms) {

@@ -74,7 +74,7 @@ export const addInvites = async (app: Hono, backend: Backend) => {
     await tellRole(backend, caller.uid)
     // By then they have answered the first questions, or passed them over.
     backend.people.lookLater(backend, caller)
-    if (joined) await store.execute({ sql: 'update invites set uses = uses + 1 where code = ?', args: [code] })
+    if (joined) await store.execute('update invites set uses = uses + 1 where code = ?', [code])
     return { role: member.role, orgId: member.orgId }
   })
 
@@ -92,7 +92,7 @@ export const addInvites = async (app: Hono, backend: Backend) => {
 /** A code as it stands in the list of those that can be revoked. */
 export const writtenInvite = async (store: Store, code: string): Promise<Invite | null> => {
   const sql = 'select role, org_id as orgId, email, active from invites where code = ?'
-  const [row] = (await store.execute({ sql, args: [code] })).rows
+  const [row] = (await store.execute(sql, [code])).rows
   return row ? ({ ...row, active: !!row.active } as Invite) : null
 }
 
@@ -110,16 +110,13 @@ export const foundingInvite = async ({ store, live, members }: Backend): Promise
   await store.batch(
     [
       'create table if not exists facts (name text primary key, value text not null) strict',
-      {
-        sql: `insert into facts select 'founding-invite', ? where ? on conflict do nothing`,
-        args: [fresh, +!isFounded],
-      },
-      {
-        sql: `insert into invites (code, role, uses, created_at)
+      [`insert into facts select 'founding-invite', ? where ? on conflict do nothing`, [fresh, +!isFounded]],
+      [
+        `insert into invites (code, role, uses, created_at)
           select value, 'domestic', (select count(*) from members where code = value), ? from facts
           where name = 'founding-invite' on conflict do nothing`,
-        args: [Date.now()],
-      },
+        [Date.now()],
+      ],
     ],
     'write',
   )

@@ -75,11 +75,11 @@ export const openMembers = async (store: Store): Promise<Members> => {
     await store.execute(`alter table members add column ${column} text`).catch(() => {})
   }
   const get = async (uid: string): Promise<Member | null> => {
-    const { rows } = await store.execute({
-      sql: `select role, org_id as orgId, gone.uid as gone, sponsor from members left join disabled_members gone using (uid)
+    const { rows } = await store.execute(
+      `select role, org_id as orgId, gone.uid as gone, sponsor from members left join disabled_members gone using (uid)
         where members.uid = ?`,
-      args: [uid],
-    })
+      [uid],
+    )
     if (!rows.length) return null
     const { role, orgId, ...row } = rows[0] as unknown as Pick<Member, 'role' | 'orgId'> & Record<string, string | null>
     const sponsor = row.sponsor && (await get(row.sponsor))
@@ -95,23 +95,23 @@ export const openMembers = async (store: Store): Promise<Members> => {
     isDisabled: uid => disabled.has(uid),
     async disabledOf(uids) {
       const sql = 'select uid from disabled_members where uid in (select value from json_each(?))'
-      return (await store.execute({ sql, args: [JSON.stringify(uids)] })).rows.map(({ uid }) => String(uid))
+      return (await store.execute(sql, [JSON.stringify(uids)])).rows.map(({ uid }) => String(uid))
     },
     async hasAdmin() {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },
     async cameWith(code) {
-      return (await store.execute({ sql: 'select 1 from members where code = ?', args: [code] })).rows.length > 0
+      return (await store.execute('select 1 from members where code = ?', [code])).rows.length > 0
     },
     async join(uid, { code, role, orgId, founding, once, email, vouched, sponsor }) {
       // One statement: of two accounts that come at the same moment, one becomes SuperAdmin, or uses the code up.
-      const { rowsAffected } = await store.execute({
-        sql: `insert into members (uid, role, org_id, code, joined_at, first_email, own_email, sponsor)
+      const { rowsAffected } = await store.execute(
+        `insert into members (uid, role, org_id, code, joined_at, first_email, own_email, sponsor)
           select ?1, case when ?2 and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ?3 end,
             ?4, ?5, ?6, ?8, iif(?9, ?8, null), coalesce((select sponsor from members where uid = ?10), ?10)
             where not ?7 or not exists (select 1 from members where code = ?5)
           on conflict (uid) do nothing`,
-        args: [
+        [
           uid,
           Number(!!founding),
           role,
@@ -123,33 +123,33 @@ export const openMembers = async (store: Store): Promise<Members> => {
           Number(!!vouched),
           sponsor ?? null,
         ],
-      })
+      )
       const member = await get(uid)
       if (member) known.add(uid)
       return { member, joined: rowsAffected > 0 }
     },
     async setRole(uid, role, orgId) {
-      const { rowsAffected } = await store.execute({
-        sql: `update members set role = ?, org_id = ?, sponsor = null
+      const { rowsAffected } = await store.execute(
+        `update members set role = ?, org_id = ?, sponsor = null
           where uid = ? and (role <> 'superadmin' or ? = 'superadmin' or ${OTHERS})`,
-        args: [role, orgId, uid, role],
-      })
+        [role, orgId, uid, role],
+      )
       return rowsAffected > 0
     },
     async standAlone(uid) {
-      await store.execute({ sql: 'update members set sponsor = null where uid = ?', args: [uid] })
+      await store.execute('update members set sponsor = null where uid = ?', [uid])
     },
     async setDisabled(uid, isDisabled) {
       if (!isDisabled) {
-        await store.execute({ sql: 'delete from disabled_members where uid = ?', args: [uid] })
+        await store.execute('delete from disabled_members where uid = ?', [uid])
         disabled.delete(uid)
         return true
       }
-      const { rowsAffected } = await store.execute({
-        sql: `insert or replace into disabled_members select uid from members
+      const { rowsAffected } = await store.execute(
+        `insert or replace into disabled_members select uid from members
           where uid = ? and (role <> 'superadmin' or ${OTHERS})`,
-        args: [uid],
-      })
+        [uid],
+      )
       if (rowsAffected) disabled.add(uid)
       return rowsAffected > 0
     },

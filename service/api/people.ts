@@ -185,7 +185,7 @@ export const openPeople = async (store: Store) => {
      */
     async byEmail(email: string, isSure: boolean): Promise<string | null> {
       const sql = 'select uid, role, first_email, own_email from profiles join members using (uid) where email = ?'
-      const [row] = (await store.execute({ sql, args: [email] })).rows
+      const [row] = (await store.execute(sql, [email])).rows
       if (!row) throw new Refusal(404, 'Ninguém tem uma conta com este e-mail. A pessoa precisa criar a conta antes.')
       if (row.own_email === email || row.role === 'superadmin') return String(row.uid)
       if ((row.first_email ?? email) === email) return isSure ? String(row.uid) : null

@@ -32,8 +32,7 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
   )
   const ownerOf = (orgId: string | null): Owner => (orgId ? `org:${orgId}` : 'platform')
   const of = async (orgId: string | null) => {
-    const sql = 'select text, active from instructions where owner = ?'
-    const [row] = (await store.execute({ sql, args: [ownerOf(orgId)] })).rows
+    const [row] = (await store.execute('select text, active from instructions where owner = ?', [ownerOf(orgId)])).rows
     return { texto: String(row?.text ?? ''), ativo: !!row?.active }
   }
   /** What an organisation without a text of its own follows, and whoever belongs to none. */
@@ -52,10 +51,7 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     const now = await of(orgId)
     if (!isMadeFrom(from, now)) return { now }
     const text = texto.trim() && texto
-    await store.execute({
-      sql: 'insert or replace into instructions values (?, ?, ?)',
-      args: [ownerOf(orgId), text, +ativo],
-    })
+    await store.execute('insert or replace into instructions values (?, ?, ?)', [ownerOf(orgId), text, +ativo])
     return { tamanho: text.length, ativo }
   })
 
@@ -74,16 +70,15 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
   postForAdmins(app, backend, suggestInstructions, {}, async ({ orgId: asked, ...profile }, admin) => {
     const args = [ownerOf(await organisationOf(backend, admin, asked)), dayOf(Date.now())]
     return orRefused(async () => {
-      const { rowsAffected } = await store.execute({
-        sql: `insert into instruction_drafts values (?1, ?2, 1) on conflict (owner) do update
+      const { rowsAffected } = await store.execute(
+        `insert into instruction_drafts values (?1, ?2, 1) on conflict (owner) do update
           set taken = iif(day = ?2, taken + 1, 1), day = ?2 where day <> ?2 or taken < ${DRAFTS}`,
         args,
-      })
+      )
       if (!rowsAffected)
         throw new Refusal(429, 'Os {n} rascunhos de hoje já foram usados. Amanhã há mais.', { n: DRAFTS })
       const draft = await draftInstructions(models, profile, runsPlatform(admin)).catch(async error => {
-        const sql = 'update instruction_drafts set taken = taken - 1 where owner = ? and day = ?'
-        await store.execute({ sql, args })
+        await store.execute('update instruction_drafts set taken = taken - 1 where owner = ? and day = ?', args)
         throw error
       })
       // The platform has paid for this one too.

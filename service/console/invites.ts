@@ -30,15 +30,15 @@ export const addInviteList = (app: Hono, backend: Backend) => {
     const orgId = await placeIn(backend, admin, role, asked)
     // Codes are for those who sign up: this one would wait for ever.
     const sql = 'select 1 from profiles join members using (uid) where email = ?'
-    if (email && (await store.execute({ sql, args: [email] })).rows.length) {
+    if (email && (await store.execute(sql, [email])).rows.length) {
       throw new Refusal(409, 'Já tem conta. Um SuperAdmin pode incluí-la na empresa.')
     }
     const code = typed ?? `${draw(4)}-${draw(4)}-${draw(4)}`
     // First of all, so that there is never a code that works and that nobody can revoke.
-    const { rowsAffected } = await store.execute({
-      sql: 'insert into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?) on conflict do nothing',
-      args: [code, role, orgId, email ?? null, Date.now()],
-    })
+    const { rowsAffected } = await store.execute(
+      'insert into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?) on conflict do nothing',
+      [code, role, orgId, email ?? null, Date.now()],
+    )
     const invite: Invite = {
       active: true,
       role,
@@ -48,7 +48,7 @@ export const addInviteList = (app: Hono, backend: Backend) => {
     const write = () => live.transact(`invites/${code}`, old => (old === null ? invite : undefined))
     if (rowsAffected && (await write()).committed) return { code }
     // One that an older version made stands only in the live database.
-    if (rowsAffected) await store.execute({ sql: 'delete from invites where code = ?', args: [code] })
+    if (rowsAffected) await store.execute('delete from invites where code = ?', [code])
     throw new Refusal(409, 'Este código já existe. Escolha outro.')
   })
 
@@ -59,6 +59,6 @@ export const addInviteList = (app: Hono, backend: Backend) => {
     // All of it: somebody may have ended the service while it was being made.
     const fields = Object.entries({ ...invite, active } satisfies Invite)
     await live.update(Object.fromEntries(fields.map(([name, value]) => [`invites/${code}/${name}`, value])))
-    await store.execute({ sql: 'update invites set active = ? where code = ?', args: [+active, code] })
+    await store.execute('update invites set active = ? where code = ?', [+active, code])
   })
 }

@@ -14,13 +14,13 @@ const day = (time: unknown) => (time === null ? undefined : new Date(Number(time
 export const addKnowledgeSummary = (app: Hono, backend: Backend) => {
   const { store } = backend
   postForAdmins(app, backend, knowledgeSummary, {}, async (_, admin) => {
-    const { rows } = await store.execute({
-      sql: `select p.id, p.name, p.owner, b.id as base, b.updated_at, b.health, b.hits, b.misses, b.last_hit_at,
+    const { rows } = await store.execute(
+      `select p.id, p.name, p.owner, b.id as base, b.updated_at, b.health, b.hits, b.misses, b.last_hit_at,
           (select count(*) from knowledge_docs d where d.base = b.id and d.ready) as docs
         from knowledge_projects p left join knowledge_bases b on b.owner = 'project:' || p.id
         where p.owner = ? or (? and p.owner like 'org:%') order by p.created_at, p.id limit ${MOST}`,
-      args: [ownerOf(admin), +runsPlatform(admin)],
-    })
+      [ownerOf(admin), +runsPlatform(admin)],
+    )
     const projects = []
     for (const row of rows) {
       const { base, health, updated_at: updated } = row

@@ -54,8 +54,8 @@ export const addPeople = (app: Hono, backend: Backend) => {
   const promote = async (uid: string) => changeRole(backend, uid, 'superadmin', (await members.get(uid))!.orgId)
 
   postForAdmins(app, backend, listUsers, {}, async (_, admin) => {
-    const { rows } = await store.execute({
-      sql: `select json_object(
+    const { rows } = await store.execute(
+      `select json_object(
           'uid', members.uid, 'name', coalesce(name, ''), 'email', coalesce(email, ''), 'role', role, 'orgId', org_id,
           'disabled', json(iif(gone.uid is null, 'false', 'true')), 'usageToday', coalesce(today.messages, 0),
           'grants', json(coalesce(grants, '{}')), 'features', json(coalesce(features, '{}')),
@@ -67,8 +67,8 @@ export const addPeople = (app: Hono, backend: Backend) => {
         left join personal_rights using (uid)
         left join (select uid, sum(messages) as messages from usage where day = ?1 group by uid) today using (uid)
         where ?2 is null or members.org_id = ?2 or members.role = 'superadmin' order by joined_at, members.uid`,
-      args: [dayOf(Date.now()), runsPlatform(admin) ? null : admin.member.orgId],
-    })
+      [dayOf(Date.now()), runsPlatform(admin) ? null : admin.member.orgId],
+    )
     return listOf('users', rows)
   })
 

@@ -52,30 +52,30 @@ export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
     const theirs = 'uid in (select uid from members where org_id = ?1) or ?1 is null'
     const ofWeek = 'from usage where day > ?2 - 7 and (org = ?1 or ?1 is null)'
     const [roles, sums, apis, heaviest] = await Promise.all([
-      store.execute({ sql: `select role, count(*) as n from members where ${theirs} group by role`, args: [orgId] }),
-      store.execute({
-        sql: `select coalesce(sum(threads), 0) as threads, coalesce(sum(
+      store.execute(`select role, count(*) as n from members where ${theirs} group by role`, [orgId]),
+      store.execute(
+        `select coalesce(sum(threads), 0) as threads, coalesce(sum(
             (select count(*) from json_each(devices) where value > ?2)
           ), 0) as devices from profiles where ${theirs}`,
-        args: [orgId, Date.now() - MONTH],
-      }),
-      store.execute({
-        sql: `select ${API} as api, max(record ->> 'label') as label,
+        [orgId, Date.now() - MONTH],
+      ),
+      store.execute(
+        `select ${API} as api, max(record ->> 'label') as label,
             sum(tokens) as tokens, sum(images) as images, sum(now) as now
           from (
             select api, sum(tokens) as tokens, sum(images) as images, sum(iif(day = ?2, tokens, 0)) as now
             ${ofWeek} group by api
           ) left join model_apis on model_apis.id = api group by 1`,
-        args: [orgId, today],
-      }),
-      store.execute({
-        sql: `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
+        [orgId, today],
+      ),
+      store.execute(
+        `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
           from (
             select uid, sum(tokens) as tokens7 ${ofWeek} and uid in (select uid from members where ${theirs})
             group by uid order by tokens7 desc limit ${HEAVIEST}
           ) join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
-        args: [orgId, today],
-      }),
+        [orgId, today],
+      ),
     ])
     const porPapel = { superadmin: 0, orgadmin: 0, member: 0, domestic: 0 }
     for (const { role, n } of roles.rows) porPapel[role as keyof typeof porPapel] = Number(n)

@@ -65,7 +65,7 @@ export const addChats = async (app: Hono, backend: Backend, outside: Outside) =>
   )
 
   post(app, backend, chatShareStatus, {}, async (_, { uid }) => {
-    const { rows } = await store.execute({ sql: 'select chat from webhooks where uid = ?', args: [uid] })
+    const { rows } = await store.execute('select chat from webhooks where uid = ?', [uid])
     const known = new Set(rows.map(({ chat }) => chat))
     return { apps: Object.fromEntries(TEAM_CHATS.map(id => [id, known.has(id)])) as Record<TeamChat, boolean> }
   })
@@ -82,7 +82,7 @@ export const addChats = async (app: Hono, backend: Backend, outside: Outside) =>
   post(app, backend, sendToChat, {}, async ({ plataforma, titulo, texto }, { uid }) => {
     const { name, body } = CHATS[plataforma]
     const sql = 'select sealed from webhooks where uid = ? and chat = ?'
-    const [row] = (await store.execute({ sql, args: [uid, plataforma] })).rows
+    const [row] = (await store.execute(sql, [uid, plataforma])).rows
     const webhook = row && keys.open(String(row.sealed), `${uid}/${plataforma}`)
     if (!webhook)
       throw new Refusal(

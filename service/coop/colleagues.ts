@@ -18,11 +18,11 @@ export const addColleagues = (app: Hono, backend: Backend) => {
 
   post(app, backend, listColleagues, {}, async (_, { uid, member }) => {
     const empresa = member?.orgId ?? null
-    const { rows } = await store.execute({
-      sql: `select uid, coalesce(name, '') as name, coalesce(email, '') as email from members left join profiles using (uid)
+    const { rows } = await store.execute(
+      `select uid, coalesce(name, '') as name, coalesce(email, '') as email from members left join profiles using (uid)
         where org_id = ? and uid <> ?`,
-      args: [empresa, uid],
-    })
+      [empresa, uid],
+    )
     const membros = await Promise.all(rows.map(row => named(row as unknown as Parameters<typeof named>[0])))
     return { empresa, membros: membros.sort((one, other) => one.nome.localeCompare(other.nome)) }
   })

@@ -48,13 +48,13 @@ const within = <T extends { text: string }>(all: T[], budget: number): T[] => {
 
 /** What documents say as a whole. One that has no summary tells by its beginning what it is. */
 const summaries = async (store: Store, where: string, args: number[]) => {
-  const { rows } = await store.execute({
-    sql: `select id, base, name, date, iif(resumo <> '', 'resumo', 'início') as heads, substr(iif(resumo <> '', resumo,
+  const { rows } = await store.execute(
+    `select id, base, name, date, iif(resumo <> '', 'resumo', 'início') as heads, substr(iif(resumo <> '', resumo,
         coalesce((select text from passages where doc = d.id order by id limit 1), '')), 1, ${SUMMARY_LENGTH}) as text,
         count(*) over () as total
       from knowledge_docs d where ready and ${where} order by date desc, id desc limit ${BUDGET / SHORTEST}`,
     args,
-  })
+  )
   return rows as unknown as (Quoted & { total: number })[]
 }
 

@@ -40,7 +40,7 @@ const changed = (base: number) => ({
 })
 
 export const baseOf = async (store: Store, owner: BaseOwner): Promise<number | null> => {
-  const { rows } = await store.execute({ sql: 'select id from knowledge_bases where owner = ?', args: [owner] })
+  const { rows } = await store.execute('select id from knowledge_bases where owner = ?', [owner])
   return rows.length ? Number(rows[0].id) : null
 }
 
@@ -49,11 +49,11 @@ const MOST_TEXT = 1024 ** 3
 
 const takeRoom = async (store: Store, doc: number, { addedBy, md, resumo, passages }: NewDocument) => {
   const size = passages.reduce((sum, { text, words }) => sum + text.length + words.length, md.length + resumo.length)
-  const { rowsAffected } = await store.execute({
-    sql: `insert into knowledge_sizes
+  const { rowsAffected } = await store.execute(
+    `insert into knowledge_sizes
       select ?, ?, ? where (select total(size) from knowledge_sizes where account = ?) + ? <= ${MOST_TEXT}`,
-    args: [doc, addedBy, size, addedBy, size],
-  })
+    [doc, addedBy, size, addedBy, size],
+  )
   if (!rowsAffected) {
     throw new Refusal(413, 'Seus documentos já ocupam todo o espaço das bases. Remova alguns e tente de novo.')
   }
@@ -89,12 +89,12 @@ interface Listed {
 
 /** The documents of a base, in the order in which they came; or no more than the one under a key. */
 const listDocuments = async (store: Store, owner: BaseOwner, key?: string) => {
-  const { rows } = await store.execute({
-    sql: `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
+  const { rows } = await store.execute(
+    `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
       join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? ${key === undefined ? '' : 'and d.key = ?'}
       order by d.date, d.id`,
-    args: key === undefined ? [owner] : [owner, key],
-  })
+    key === undefined ? [owner] : [owner, key],
+  )
   return rows as unknown as Listed[]
 }
 
@@ -128,48 +128,45 @@ export const addDocument = async (
   // Whoever adds a document again, or a newer version, doesn't take it from the one who added it first.
   const { addedBy } = there ?? replaced[0] ?? given
   const now = Date.now()
-  await store.execute({
-    sql: 'insert into knowledge_bases (owner, updated_at) values (?, ?) on conflict do nothing',
-    args: [owner, now],
-  })
+  await store.execute('insert into knowledge_bases (owner, updated_at) values (?, ?) on conflict do nothing', [
+    owner,
+    now,
+  ])
   const base = (await baseOf(store, owner))!
-  const { rows } = await store.execute({
-    sql: `insert into knowledge_docs (base, key, name, size, added_by, date, md, resumo) values (?, ?, ?, ?, ?, ?, ?, ?)
+  const { rows } = await store.execute(
+    `insert into knowledge_docs (base, key, name, size, added_by, date, md, resumo) values (?, ?, ?, ?, ?, ?, ?, ?)
       returning id`,
-    args: [base, key, name, size, addedBy, now, md, resumo],
-  })
+    [base, key, name, size, addedBy, now, md, resumo],
+  )
   const doc = Number(rows[0].id)
   try {
     await takeRoom(store, doc, document)
     await writePassages(store, base, doc, document)
     const [before, taken, versions] = await store.batch(
       [
-        {
-          sql: 'update knowledge_docs set ready = 0, date = ? where ready and id = ? returning id',
-          args: [now, there?.id ?? 0],
-        },
-        {
-          sql: `update knowledge_docs set ready = 1, date = ?
+        ['update knowledge_docs set ready = 0, date = ? where ready and id = ? returning id', [now, there?.id ?? 0]],
+        [
+          `update knowledge_docs set ready = 1, date = ?
             where id = ? and exists (select 1 from knowledge_bases where id = base)
             and not exists (select 1 from knowledge_docs where ready and base = ? and key = ?)`,
-          args: [date, doc, base, key],
-        },
-        {
-          sql: `update knowledge_docs set ready = 0, date = ?1 where ready and base = ?2 and id <> ?3
+          [date, doc, base, key],
+        ],
+        [
+          `update knowledge_docs set ready = 0, date = ?1 where ready and base = ?2 and id <> ?3
             and id in (select value from json_each(?4)) and exists (select 1 from knowledge_docs where ready and id = ?3)
             returning id`,
-          args: [now, base, doc, JSON.stringify(replaced.map(({ id }) => id))],
-        },
-        {
-          sql: `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
+          [now, base, doc, JSON.stringify(replaced.map(({ id }) => id))],
+        ],
+        [
+          `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
             value ->> 'summary' from json_each(?)`,
-          args: [doc, JSON.stringify(graph.nodes)],
-        },
-        {
-          sql: `insert or ignore into relations select ?, value ->> 'source', value ->> 'target', value ->> 'relation'
+          [doc, JSON.stringify(graph.nodes)],
+        ],
+        [
+          `insert or ignore into relations select ?, value ->> 'source', value ->> 'target', value ->> 'relation'
             from json_each(?)`,
-          args: [doc, JSON.stringify(graph.edges)],
-        },
+          [doc, JSON.stringify(graph.edges)],
+        ],
         changed(base),
       ],
       'write',
@@ -189,10 +186,10 @@ export const addDocument = async (
 const retire = async (store: Store, base: number, which: string, key: string[], after: InStatement) => {
   const [{ rows }] = await store.batch(
     [
-      {
-        sql: `update knowledge_docs set ready = 0, date = ? where ready and base = ? ${which} returning id`,
-        args: [Date.now(), base, ...key],
-      },
+      [
+        `update knowledge_docs set ready = 0, date = ? where ready and base = ? ${which} returning id`,
+        [Date.now(), base, ...key],
+      ],
       after,
     ],
     'write',
@@ -215,10 +212,10 @@ export const deleteBase = async (store: Store, owner: BaseOwner) => {
 /** The bases of all threads of a person. */
 export const threadBases = async (store: Store, uid: string) => {
   const beginning = `thread:${uid}:`
-  const { rows } = await store.execute({
-    sql: 'select owner from knowledge_bases where substr(owner, 1, ?) = ?',
-    args: [beginning.length, beginning],
-  })
+  const { rows } = await store.execute('select owner from knowledge_bases where substr(owner, 1, ?) = ?', [
+    beginning.length,
+    beginning,
+  ])
   return rows.map(({ owner }) => owner as BaseOwner)
 }
 

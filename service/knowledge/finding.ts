@@ -16,10 +16,9 @@ export interface Found extends Readable {
 
 /** Whether any document of anybody has a word that begins like this one. */
 const isKnown = async (store: Store, word: string) => {
-  const { rows } = await store.execute({
-    sql: 'select 1 from passage_words where passage_words match ? limit 1',
-    args: [termOf(word)],
-  })
+  const { rows } = await store.execute('select 1 from passage_words where passage_words match ? limit 1', [
+    termOf(word),
+  ])
   return rows.length > 0
 }
 
@@ -27,10 +26,10 @@ const isKnown = async (store: Store, word: string) => {
 const meant = async (store: Store, word: string) => {
   const near = nearbyWords(word)
   if (!near.length || isUsual(word) || (await isKnown(store, word))) return word
-  const { rows } = await store.execute({
-    sql: `select term from known_words where term in (${near.map(() => '?').join()}) order by doc desc limit 1`,
-    args: near,
-  })
+  const { rows } = await store.execute(
+    `select term from known_words where term in (${near.map(() => '?').join()}) order by doc desc limit 1`,
+    near,
+  )
   return rows.length ? String(rows[0].term) : word
 }
 
@@ -68,7 +67,7 @@ const search = async (store: Store, bases: number[], words: Map<string, number>)
     .filter((_, at) => having[at])
   if (!sought.length) return []
   const ids = await likeliest(store, bases, sought, MOST)
-  const { rows } = await store.execute({ sql: `${FOUND} p.id in (${ids.map(() => '?').join()})`, args: ids })
+  const { rows } = await store.execute(`${FOUND} p.id in (${ids.map(() => '?').join()})`, ids)
   const ranked = rank(rows as unknown as Found[], sought)
   return ranked
     .slice(0, MOST)
@@ -100,10 +99,7 @@ const WHOLE = 40
 export const wholeBases = async (store: Store, bases: number[], longest: number): Promise<Found[] | null> => {
   const all: Found[] = []
   for (const base of bases) {
-    const { rows } = await store.execute({
-      sql: `${FOUND} p.id between ? and ? order by p.id limit ${WHOLE}`,
-      args: rangeOf(base),
-    })
+    const { rows } = await store.execute(`${FOUND} p.id between ? and ? order by p.id limit ${WHOLE}`, rangeOf(base))
     if (rows.length === WHOLE) return null
     all.push(...(rows as unknown as Found[]))
   }

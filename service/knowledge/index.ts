@@ -60,11 +60,11 @@ export const openKnowledge = async (app: Hono, backend: Backend, models: Models)
         async count() {
           for (const base of bases) {
             const helped = answered.includes(base)
-            await store.execute({
-              sql: `update knowledge_bases set ${helped ? 'hits = hits + 1, last_hit_at = ?' : 'misses = misses + 1'}
+            await store.execute(
+              `update knowledge_bases set ${helped ? 'hits = hits + 1, last_hit_at = ?' : 'misses = misses + 1'}
                 where owner = ?`,
-              args: helped ? [Date.now(), base] : [base],
-            })
+              helped ? [Date.now(), base] : [base],
+            )
           }
         },
       }

@@ -36,10 +36,10 @@ export const openProjects = async (store: Store) => {
    */
   const baseOf = async (caller: Caller, projectId: string, toManage = false): Promise<BaseOwner> => {
     const all = toManage && caller.member?.role === 'superadmin'
-    const { rows } = await store.execute({
-      sql: `select owner from knowledge_projects where id = ? and (owner in (?, ?) or (? and owner like 'org:%'))`,
-      args: [projectId, ownerOf(caller), ownOf(caller), Number(all)],
-    })
+    const { rows } = await store.execute(
+      `select owner from knowledge_projects where id = ? and (owner in (?, ?) or (? and owner like 'org:%'))`,
+      [projectId, ownerOf(caller), ownOf(caller), Number(all)],
+    )
     if (!rows.length) throw new Refusal(404, 'Este projeto de conhecimento não existe ou não é seu.')
     if (toManage && rows[0].owner !== ownOf(caller)) demandManager(caller)
     return `project:${projectId}`
@@ -48,28 +48,25 @@ export const openProjects = async (store: Store) => {
   return {
     /** The organisation's first. Whoever joined one keeps what they had before. */
     async list(caller: Caller) {
-      const { rows } = await store.execute({
-        sql: 'select id, name, owner from knowledge_projects where owner in (?, ?) order by owner, created_at, id',
-        args: [ownerOf(caller), ownOf(caller)],
-      })
+      const { rows } = await store.execute(
+        'select id, name, owner from knowledge_projects where owner in (?, ?) order by owner, created_at, id',
+        [ownerOf(caller), ownOf(caller)],
+      )
       return rows.map(({ id, name, owner }) => ({ id, name, isOwn: owner === ownOf(caller) }) as KnowledgeProject)
     },
     async create(caller: Caller, name: string) {
       demandManager(caller)
       const id = randomUUID()
-      await store.execute({
-        sql: 'insert into knowledge_projects values (?, ?, ?, ?)',
-        args: [id, ownerOf(caller), name, Date.now()],
-      })
+      await store.execute('insert into knowledge_projects values (?, ?, ?, ?)', [id, ownerOf(caller), name, Date.now()])
       return id
     },
     async rename(caller: Caller, projectId: string, name: string) {
       await baseOf(caller, projectId, true)
-      await store.execute({ sql: 'update knowledge_projects set name = ? where id = ?', args: [name, projectId] })
+      await store.execute('update knowledge_projects set name = ? where id = ?', [name, projectId])
     },
     async remove(caller: Caller, projectId: string) {
       await baseOf(caller, projectId, true)
-      await store.execute({ sql: 'delete from knowledge_projects where id = ?', args: [projectId] })
+      await store.execute('delete from knowledge_projects where id = ?', [projectId])
     },
     baseOf,
     /** The base that a request names; one to be cleared belongs to a manager. */

@@ -17,8 +17,8 @@ const measure = async (store: Store, docs: number[]) => {
     const within = `where doc in (${some.map(() => '?').join()}) order by doc`
     const [concepts, relations] = await store.batch(
       [
-        { sql: `select id, type from concepts ${within}`, args: some },
-        { sql: `select source, target, relation from relations ${within}`, args: some },
+        [`select id, type from concepts ${within}`, some],
+        [`select source, target, relation from relations ${within}`, some],
       ],
       'read',
     )
@@ -40,10 +40,10 @@ interface Kept {
 }
 
 const find = async (store: Store, owner: BaseOwner) => {
-  const { rows } = await store.execute({
-    sql: 'select id, updated_at as updated, health, hits, misses from knowledge_bases where owner = ?',
-    args: [owner],
-  })
+  const { rows } = await store.execute(
+    'select id, updated_at as updated, health, hits, misses from knowledge_bases where owner = ?',
+    [owner],
+  )
   return (rows[0] as unknown as Kept | undefined) ?? null
 }
 
@@ -53,15 +53,16 @@ export const healthOfBase = async (
   { id, updated, health }: Pick<Kept, 'id' | 'updated' | 'health'>,
 ): Promise<KnowledgeHealth | null> => {
   if (health !== null) return JSON.parse(health)
-  const { rows } = await store.execute({ sql: 'select id from knowledge_docs where ready and base = ?', args: [id] })
+  const { rows } = await store.execute('select id from knowledge_docs where ready and base = ?', [id])
   const measured = await measure(
     store,
     rows.map(row => Number(row.id)),
   )
-  await store.execute({
-    sql: 'update knowledge_bases set health = ? where id = ? and updated_at = ?',
-    args: [JSON.stringify(measured), id, updated],
-  })
+  await store.execute('update knowledge_bases set health = ? where id = ? and updated_at = ?', [
+    JSON.stringify(measured),
+    id,
+    updated,
+  ])
   return measured
 }
 
@@ -80,13 +81,13 @@ export const statusOf = async (
   if (!base) return { health: null, stats: { hits: 0, misses: 0 } }
   const health = await healthOfBase(store, base)
   // The page asks for this whenever it shows a base, so the analyses come along only while they are light.
-  const { rows } = await store.execute({
-    sql: `with docs as (select * from knowledge_docs where ready and base = ?),
+  const { rows } = await store.execute(
+    `with docs as (select * from knowledge_docs where ready and base = ?),
       light as (select sum(octet_length(md) + octet_length(resumo)) <= ${LIGHT} as yes from docs)
       select key, name, size, added_by, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo
       from docs, light order by date, id`,
-    args: [base.id],
-  })
+    [base.id],
+  )
   return {
     health,
     meta: {

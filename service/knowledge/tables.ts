@@ -79,9 +79,8 @@ const LEFT_BEHIND = 60 * 60 * 1000
 
 export const openTables = async (store: Store) => {
   await store.batch(TABLES, 'write')
-  const { rows } = await store.execute({
-    sql: 'select id from knowledge_docs where not ready and date < ?',
-    args: [Date.now() - LEFT_BEHIND],
-  })
+  const { rows } = await store.execute('select id from knowledge_docs where not ready and date < ?', [
+    Date.now() - LEFT_BEHIND,
+  ])
   for (const { id } of rows) await erase(store, Number(id))
 }

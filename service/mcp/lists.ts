@@ -9,15 +9,15 @@ export const openLists = async (store: Store, keys: KeyBox) => {
   return {
     /** Null where none was saved, or where the secret that it was sealed with is lost. */
     async of<Server>(owner: Owner): Promise<Server[] | null> {
-      const { rows } = await store.execute({ sql: 'select sealed from mcp_lists where owner = ?', args: [owner] })
+      const { rows } = await store.execute('select sealed from mcp_lists where owner = ?', [owner])
       const opened = rows.length ? keys.open(String(rows[0].sealed), owner) : null
       return opened && JSON.parse(opened)
     },
     async save(owner: Owner, list: object[]) {
-      await store.execute({
-        sql: 'insert or replace into mcp_lists values (?, ?)',
-        args: [owner, keys.seal(JSON.stringify(list), owner)],
-      })
+      await store.execute('insert or replace into mcp_lists values (?, ?)', [
+        owner,
+        keys.seal(JSON.stringify(list), owner),
+      ])
     },
   }
 }

@@ -14,10 +14,9 @@ export const openChoices = async (store: Store) => {
   )
   return {
     async of(owner: Owner): Promise<Choices> {
-      const { rows } = await store.execute({
-        sql: `select mode, api as p, model as m from model_choices where owner = ?`,
-        args: [owner],
-      })
+      const { rows } = await store.execute(`select mode, api as p, model as m from model_choices where owner = ?`, [
+        owner,
+      ])
       return Object.fromEntries(rows.map(({ mode, p, m }) => [mode, { p, m }]))
     },
     async save(owner: Owner, choices: Choices) {

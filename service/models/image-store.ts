@@ -28,16 +28,16 @@ export const openPictureStore = async (store: Store) => {
     'write',
   )
   const tidy = async (owner: string) => {
-    await store.execute({
-      sql: `delete from pictures where made_at < ? or id in (
+    await store.execute(
+      `delete from pictures where made_at < ? or id in (
         select id from (
           select id, sum(length(bytes) + (select total(length(bytes)) from picture_parts where id = pictures.id))
             over (order by made_at desc, id) as together
           from pictures where owner = ?
         ) where together > ?
       )`,
-      args: [Date.now() - KEPT, owner, ROOM],
-    })
+      [Date.now() - KEPT, owner, ROOM],
+    )
     const sql = `delete from picture_parts where rowid in
       (select rowid from picture_parts where id not in (select id from pictures) limit 8)`
     while ((await store.execute(sql)).rowsAffected) await rest()
@@ -52,11 +52,10 @@ export const openPictureStore = async (store: Store) => {
       const part = (at: number) => bytes.subarray(at, at + PART)
       // One after the other: whoever has many waits for their own.
       await inLine(owner, async () => {
-        const sql = 'insert into pictures values (?, ?, ?, ?, ?)'
-        await store.execute({ sql, args: [id, owner, type, Date.now(), part(0)] })
+        await store.execute('insert into pictures values (?, ?, ?, ?, ?)', [id, owner, type, Date.now(), part(0)])
         for (let at = PART; at < bytes.length; at += PART) {
           await rest()
-          await store.execute({ sql: 'insert into picture_parts values (?, ?, ?)', args: [id, at, part(at)] })
+          await store.execute('insert into picture_parts values (?, ?, ?)', [id, at, part(at)])
         }
         await tidy(owner)
       })
@@ -64,7 +63,7 @@ export const openPictureStore = async (store: Store) => {
     },
     async find(id: string) {
       const sql = 'select type, made_at, bytes from pictures where id = ?'
-      const [row] = (await store.execute({ sql, args: [id] })).rows as unknown as {
+      const [row] = (await store.execute(sql, [id])).rows as unknown as {
         type: string
         made_at: number
         bytes: ArrayBuffer
@@ -75,8 +74,7 @@ export const openPictureStore = async (store: Store) => {
         let { bytes } = row!
         for (let at = PART; ; at += PART) {
           yield new Uint8Array(bytes)
-          const sql = 'select bytes from picture_parts where id = ? and at = ?'
-          const [next] = (await store.execute({ sql, args: [id, at] })).rows
+          const [next] = (await store.execute('select bytes from picture_parts where id = ? and at = ?', [id, at])).rows
           if (!next) return
           bytes = next.bytes as ArrayBuffer
         }

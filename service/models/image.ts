@@ -41,18 +41,14 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
   const remember = (task: string, place: Place) =>
     store.batch(
       [
-        { sql: 'delete from picture_tasks where begun_at < ?', args: [Date.now() - REMEMBERED] },
-        {
-          sql: 'insert or replace into picture_tasks values (?, ?, ?)',
-          args: [task, JSON.stringify(place), Date.now()],
-        },
+        ['delete from picture_tasks where begun_at < ?', [Date.now() - REMEMBERED]],
+        ['insert or replace into picture_tasks values (?, ?, ?)', [task, JSON.stringify(place), Date.now()]],
       ],
       'write',
     )
   /** Where it was counted, once. */
   const forget = async (task: string): Promise<Place | null> => {
-    const sql = 'delete from picture_tasks where task = ? returning place'
-    const [row] = (await store.execute({ sql, args: [task] })).rows
+    const [row] = (await store.execute('delete from picture_tasks where task = ? returning place', [task])).rows
     return row ? JSON.parse(String(row.place)) : null
   }
 

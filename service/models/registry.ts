@@ -85,7 +85,7 @@ export const openRegistry = async ({
   // Whose an API was that is gone: what people call their own is nobody else's to read, also in figures of last week.
   await store.execute('create table if not exists former_apis (id text primary key, owner text not null) strict')
   const rows = async (sql: string, args: (string | number)[]) => {
-    const found = await store.execute({ sql: `select * from model_apis ${sql}`, args })
+    const found = await store.execute(`select * from model_apis ${sql}`, args)
     return found.rows.map(row => ({ ...row, record: JSON.parse(String(row.record)) }) as unknown as Row)
   }
   const mine = async (owner: Owner, id: string): Promise<Row | undefined> =>
@@ -110,15 +110,16 @@ export const openRegistry = async ({
 
   /** Writes a record unless somebody saved another one since it was read. */
   const write = async (row: Row, record: Kept) => {
-    await store.execute({
-      sql: 'update model_apis set record = ?, version = version + 1 where id = ? and version = ?',
-      args: [JSON.stringify(record), row.id, row.version],
-    })
+    await store.execute('update model_apis set record = ?, version = version + 1 where id = ? and version = ?', [
+      JSON.stringify(record),
+      row.id,
+      row.version,
+    ])
   }
 
   const look = async (row: Row) => {
     const now = Date.now()
-    await store.execute({ sql: 'update model_apis set checked_at = ? where id = ?', args: [now, row.id] })
+    await store.execute('update model_apis set checked_at = ? where id = ?', [now, row.id])
     const record: Kept = { ...row.record, modelsCheckedAt: now }
     try {
       const found = await listModels(wayTo(row), record, keyOf(row))
@@ -197,7 +198,7 @@ export const openRegistry = async ({
     async (address, request) => {
       const tell = async (problem: string, kind = problem) => {
         if (!advise(`The model API ${row.id} fails: ${problem}`, `${row.id}: ${kind}`)) return
-        await store.execute({ sql: 'update model_apis set checked_at = ? where id = ?', args: [due(), row.id] })
+        await store.execute('update model_apis set checked_at = ? where id = ?', [due(), row.id])
         nap.abort()
       }
       const answer = await wayTo(row)(address, request).catch(async error => {
@@ -235,20 +236,20 @@ export const openRegistry = async ({
       if (listed && !given.models.length) Object.assign(record, withModels(record, listed))
     }
     if (old) {
-      await store.execute({
-        sql: `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = ?
+      await store.execute(
+        `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = ?
           where id = ?`,
-        args: [JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), old.id],
-      })
+        [JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), old.id],
+      )
       return old.id
     }
     for (let id = asked; ; id = `${asked}-${randomBytes(3).toString('hex')}`) {
       if (TAKEN.includes(id)) continue
-      const { rowsAffected } = await store.execute({
-        sql: `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, checked_at, created_at)
+      const { rowsAffected } = await store.execute(
+        `insert into model_apis (id, owner, asked, record, sealed_key, from_setup, checked_at, created_at)
           values (?, ?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
-        args: [id, owner, asked, JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), Date.now()],
-      })
+        [id, owner, asked, JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), Date.now()],
+      )
       if (rowsAffected) return id
       // The same owner may have saved it in the same moment.
       if (await mine(owner, asked)) return save(owner, { apiKey, ...entry }, fromSetup)
@@ -310,8 +311,8 @@ export const openRegistry = async ({
       checkFree(row)
       await store.batch(
         [
-          { sql: 'insert or replace into former_apis values (?, ?)', args: [row.id, row.owner] },
-          { sql: 'delete from model_apis where id = ?', args: [row.id] },
+          ['insert or replace into former_apis values (?, ?)', [row.id, row.owner]],
+          ['delete from model_apis where id = ?', [row.id]],
         ],
         'write',
       )
@@ -334,11 +335,8 @@ export const openRegistry = async ({
         const ours = `id in (${ids.map(() => '?')})`
         return store.batch(
           [
-            { sql: `update model_apis set from_setup = ? where ${ours}`, args: [now, ...ids] },
-            {
-              sql: `delete from model_apis where from_setup > 0 and from_setup <= ? and not ${ours}`,
-              args: [now - lease, ...ids],
-            },
+            [`update model_apis set from_setup = ? where ${ours}`, [now, ...ids]],
+            [`delete from model_apis where from_setup > 0 and from_setup <= ? and not ${ours}`, [now - lease, ...ids]],
           ],
           'write',
         )

@@ -28,16 +28,16 @@ export const addPublishing = async (app: Hono, backend: Backend) => {
     const results = await store.batch(
       [
         // Older threads have another number on each device: there the copy is found by its token.
-        {
-          sql: `update published set thread = ? where uid = ? and token = ?
+        [
+          `update published set thread = ? where uid = ? and token = ?
             and not exists (select 1 from published where uid = ? and thread = ?)`,
-          args: [thread, uid, known, uid, thread],
-        },
-        {
-          sql: `insert into published values (?, ?, ?, x'') on conflict (uid, thread) do nothing`,
-          args: [randomBytes(16).toString('hex'), uid, thread],
-        },
-        { sql: 'select token from published where uid = ? and thread = ?', args: [uid, thread] },
+          [thread, uid, known, uid, thread],
+        ],
+        [
+          `insert into published values (?, ?, ?, x'') on conflict (uid, thread) do nothing`,
+          [randomBytes(16).toString('hex'), uid, thread],
+        ],
+        ['select token from published where uid = ? and thread = ?', [uid, thread]],
       ],
       'write',
     )
@@ -48,11 +48,11 @@ export const addPublishing = async (app: Hono, backend: Backend) => {
     const token = await tokenFor(uid, threadId, known)
     const { title, desc, updatedAt, messages } = sent
     const copy = await pack(JSON.stringify({ token, title, desc, updatedAt, messages } satisfies PublicThreadSnapshot))
-    const { rowsAffected } = await store.execute({
-      sql: `update published set copy = ? where token = ? and uid = ?
+    const { rowsAffected } = await store.execute(
+      `update published set copy = ? where token = ? and uid = ?
         and ? + (select coalesce(sum(length(copy)), 0) from published where uid = ? and token <> ?) <= ?`,
-      args: [copy, token, uid, copy.length, uid, token, ROOM],
-    })
+      [copy, token, uid, copy.length, uid, token, ROOM],
+    )
     if (!rowsAffected) {
       throw new Refusal(413, 'Suas threads públicas já ocupam todo o espaço. Desative um link antigo e tente de novo.')
     }
@@ -60,14 +60,11 @@ export const addPublishing = async (app: Hono, backend: Backend) => {
   })
 
   post(app, backend, unpublishThread, {}, async ({ token }, { uid }) => {
-    await store.execute({ sql: 'delete from published where token = ? and uid = ?', args: [token, uid] })
+    await store.execute('delete from published where token = ? and uid = ?', [token, uid])
   })
 
   postForAll(app, readPublicThread, async ({ token }, c) => {
-    const { rows } = await store.execute({
-      sql: 'select copy from published where token = ? and length(copy) > 0',
-      args: [token],
-    })
+    const { rows } = await store.execute('select copy from published where token = ? and length(copy) > 0', [token])
     if (!rows.length) throw new Refusal(404, 'Link inválido ou desativado')
     const copy = new Uint8Array(rows[0].copy as ArrayBuffer)
     const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', Vary: 'Accept-Encoding' }

@@ -85,15 +85,15 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
     },
     /** Without a key, the one before stays, unless it was another vendor's. */
     async save({ id, kind, label, order, active, apiKey }: v.InferOutput<(typeof saveSearch)['body']>) {
-      await store.execute({
-        sql: `insert into search_services values (?1, ?2, ?3, ?4, ?5, ?6) on conflict (id) do update set
+      await store.execute(
+        `insert into search_services values (?1, ?2, ?3, ?4, ?5, ?6) on conflict (id) do update set
           sealed_key = coalesce(?6, iif(kind = ?2, sealed_key, null)), kind = ?2, label = ?3, place = ?4, active = ?5`,
-        args: [id, kind, label || id, order, +active, apiKey ? keys.seal(apiKey, kind) : null],
-      })
+        [id, kind, label || id, order, +active, apiKey ? keys.seal(apiKey, kind) : null],
+      )
       rests.delete(id)
     },
     async remove(id: string) {
-      const { rowsAffected } = await store.execute({ sql: 'delete from search_services where id = ?', args: [id] })
+      const { rowsAffected } = await store.execute('delete from search_services where id = ?', [id])
       if (!rowsAffected) throw new Refusal(404, 'Este provedor de busca já não existe.')
     },
     /** What the first service finds that finds anything. A search that fails finds nothing. */

@@ -72,13 +72,12 @@ export const openConnections = async ({
   return {
     /** Whose accounts an owner has connected. */
     async of(owner: ConnectionOwner): Promise<Map<TaskProvider, TaskPerson>> {
-      const sql = 'select provider, me from task_connections where owner = ?'
-      const { rows } = await store.execute({ sql, args: [owner] })
+      const { rows } = await store.execute('select provider, me from task_connections where owner = ?', [owner])
       return new Map(rows.map(({ provider, me }) => [provider as TaskProvider, JSON.parse(String(me))]))
     },
     async open(owner: ConnectionOwner, provider: TaskProvider): Promise<Connection> {
       const sql = 'select sealed, me from task_connections where owner = ? and provider = ?'
-      const [row] = (await store.execute({ sql, args: [owner, provider] })).rows
+      const [row] = (await store.execute(sql, [owner, provider])).rows
       const tool = TOOLS[provider]
       const place = `${owner}/${provider}`
       const sealed = String(row?.sealed)
@@ -103,17 +102,16 @@ export const openConnections = async ({
       const given = Object.fromEntries(names.map(name => [name, fields[name]!]))
       const { credentials, me } = await tryOut(TOOLS[provider], given)
       const place = `${owner}/${provider}`
-      await store.execute({
-        sql: 'insert or replace into task_connections values (?, ?, ?, ?)',
-        args: [owner, provider, keys.seal(JSON.stringify(credentials), place), JSON.stringify(me)],
-      })
+      await store.execute('insert or replace into task_connections values (?, ?, ?, ?)', [
+        owner,
+        provider,
+        keys.seal(JSON.stringify(credentials), place),
+        JSON.stringify(me),
+      ])
       return me
     },
     async disconnect(owner: ConnectionOwner, provider: TaskProvider) {
-      await store.execute({
-        sql: 'delete from task_connections where owner = ? and provider = ?',
-        args: [owner, provider],
-      })
+      await store.execute('delete from task_connections where owner = ? and provider = ?', [owner, provider])
     },
   }
 }

@@ -44,7 +44,7 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
     const [own, ofOrg, choices] = await Promise.all([
       connections.of(`person:${caller.uid}`),
       org ? connections.of(org) : new Map<TaskProvider, TaskPerson>(),
-      store.execute({ sql: 'select provider, source from task_choices where uid = ?', args: [caller.uid] }),
+      store.execute('select provider, source from task_choices where uid = ?', [caller.uid]),
     ])
     const chosen = new Map(choices.rows.map(({ provider, source }) => [provider, source]))
     const connectionOf = (provider: TaskProvider): TaskConnection => {
@@ -110,7 +110,7 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
   post(app, backend, disconnectTasks, {}, ({ provider }, { uid }) => connections.disconnect(`person:${uid}`, provider))
 
   post(app, backend, preferTasks, {}, async ({ provider, use }, { uid }) => {
-    await store.execute({ sql: 'insert or replace into task_choices values (?, ?, ?)', args: [uid, provider, use] })
+    await store.execute('insert or replace into task_choices values (?, ?, ?)', [uid, provider, use])
   })
 
   return connections

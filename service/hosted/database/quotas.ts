@@ -85,7 +85,7 @@ export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number)
   const check = async (growth: Growth, waiting: Growth) => {
     for (const [uid, by] of growth) {
       if (by <= 0) continue
-      const { rows } = await store.execute({ sql: 'select size from live_accounts where uid = ?', args: [uid] })
+      const { rows } = await store.execute('select size from live_accounts where uid = ?', [uid])
       const size = Number(rows[0]?.size ?? 0) + (waiting.get(uid) ?? 0) + by
       if (size > (uid.startsWith('records/') ? MOST_RECORDS : quotaOf(uid))) throw full()
     }

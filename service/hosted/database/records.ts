@@ -75,7 +75,7 @@ export const openRecords = async (store: Store) => {
   const rows = async <T>(sql: string, args: string[]) => {
     // A local store answers without giving way to anybody, and a long list asks it many times.
     if (isLong()) await rest()
-    return (await store.execute({ sql, args })).rows as unknown as T[]
+    return (await store.execute(sql, args)).rows as unknown as T[]
   }
 
   /**

@@ -34,7 +34,7 @@ export const openAccounts = async (store: Store) => {
   )
 
   const one = async (sql: string, args: (string | number | null)[]) => {
-    const row = (await store.execute({ sql, args })).rows[0] as unknown as Account | undefined
+    const row = (await store.execute(sql, args)).rows[0] as unknown as Account | undefined
     return row && { ...row, email: row.password && row.email }
   }
 
@@ -76,8 +76,8 @@ export const openAccounts = async (store: Store) => {
     remove: (uid: string) =>
       store.batch(
         [
-          { sql: 'delete from identity_accounts where uid = ?', args: [uid] },
-          { sql: 'delete from identity_sessions where uid = ?', args: [uid] },
+          ['delete from identity_accounts where uid = ?', [uid]],
+          ['delete from identity_sessions where uid = ?', [uid]],
         ],
         'write',
       ),
@@ -86,27 +86,27 @@ export const openAccounts = async (store: Store) => {
     unused: async (since: number) => {
       const sql = `select uid from identity_accounts made where password = '' and createdAt < ?1
         and not exists (select 1 from identity_sessions where uid = made.uid and usedAt >= ?1) limit 1000`
-      return (await store.execute({ sql, args: [since] })).rows.map(({ uid }) => String(uid))
+      return (await store.execute(sql, [since])).rows.map(({ uid }) => String(uid))
     },
 
     endSessions: (uid: string) =>
-      store.execute({ sql: 'update identity_accounts set generation = generation + 1 where uid = ?', args: [uid] }),
+      store.execute('update identity_accounts set generation = generation + 1 where uid = ?', [uid]),
 
     /** Makes a refresh token. `signedInAt` is when the password was given, in seconds. */
     startSession: async ({ uid, generation }: Account, signedInAt: number, at: number) => {
       const refreshToken = randomBytes(32).toString('base64url')
       await store.batch(
         [
-          {
-            sql: `insert into identity_sessions (token, uid, generation, signedInAt, usedAt)
+          [
+            `insert into identity_sessions (token, uid, generation, signedInAt, usedAt)
               select ?, uid, generation, ?, ? from identity_accounts where uid = ? and generation = ?`,
-            args: [fingerprint(refreshToken), signedInAt, at, uid, generation],
-          },
-          {
-            sql: `delete from identity_sessions where uid = ? and (generation < ? or token not in
+            [fingerprint(refreshToken), signedInAt, at, uid, generation],
+          ],
+          [
+            `delete from identity_sessions where uid = ? and (generation < ? or token not in
               (select token from identity_sessions where uid = ? order by usedAt desc limit ?))`,
-            args: [uid, generation, uid, sessionsKept],
-          },
+            [uid, generation, uid, sessionsKept],
+          ],
         ],
         'write',
       )
@@ -121,8 +121,7 @@ export const openAccounts = async (store: Store) => {
           join identity_accounts a on a.uid = s.uid and a.generation = s.generation where s.token = ?`,
         [token],
       )
-      if (account)
-        await store.execute({ sql: 'update identity_sessions set usedAt = ? where token = ?', args: [at, token] })
+      if (account) await store.execute('update identity_sessions set usedAt = ? where token = ?', [at, token])
       return account as (Account & { signedInAt: number }) | undefined
     },
   }
