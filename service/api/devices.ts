@@ -1,5 +1,4 @@
 import { createHash, randomBytes } from 'node:crypto'
-import type { Hono } from 'hono'
 import { createDeviceToken, DEVICE_TOKEN, type Device, listDeviceTokens, revokeDeviceToken } from '../../common/devices'
 import type { IdentityOf } from '../hosted/identity'
 import type { Store } from '../store'
@@ -84,8 +83,8 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
 
 type Devices = Awaited<ReturnType<typeof openDevices>>
 
-export const addDevices = (app: Hono, backend: Backend, devices: Devices) => {
-  post(app, backend, createDeviceToken, {}, ({ name }, caller) => devices.create(caller, name))
-  post(app, backend, listDeviceTokens, {}, async (_, { uid }) => ({ tokens: await devices.of(uid) }))
-  post(app, backend, revokeDeviceToken, {}, ({ id }, { uid }) => devices.revoke(uid, id))
+export const addDevices = (backend: Backend, devices: Devices) => {
+  post(backend, createDeviceToken, {}, ({ name }, caller) => devices.create(caller, name))
+  post(backend, listDeviceTokens, {}, async (_, { uid }) => ({ tokens: await devices.of(uid) }))
+  post(backend, revokeDeviceToken, {}, ({ id }, { uid }) => devices.revoke(uid, id))
 }

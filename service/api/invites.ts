@@ -1,5 +1,4 @@
 import { randomInt } from 'node:crypto'
-import type { Hono } from 'hono'
 import { bootstrap, checkInvite, claimInvite, ROLES, type Role } from '../../common/invites'
 import type { Store } from '../store'
 import { tellRole } from './people'
@@ -27,7 +26,7 @@ const worksOnce = ({ email, role }: Invite) => !!email || role === 'orgadmin'
 
 const invalid = () => new Refusal(403, 'Código de convite inválido. Peça um convite ao administrador.')
 
-export const addInvites = async (app: Hono, backend: Backend) => {
+export const addInvites = async (backend: Backend) => {
   // What those who run the platform or an organisation see of their codes.
   await backend.store.batch(
     [
@@ -50,9 +49,9 @@ export const addInvites = async (app: Hono, backend: Backend) => {
     return worksOnce(invite) && (await members.cameWith(code)) ? null : invite
   }
 
-  postForAll(app, checkInvite, async ({ code }, c) => c.json({ valid: !!(await tryCode(c, () => find(code))) }))
+  postForAll(backend, checkInvite, async ({ code }, c) => c.json({ valid: !!(await tryCode(c, () => find(code))) }))
 
-  post(app, backend, claimInvite, { open: true }, async ({ code }, caller, c) => {
+  post(backend, claimInvite, { open: true }, async ({ code }, caller, c) => {
     if (caller.member) return { role: caller.member.role, orgId: caller.member.orgId }
     const invite = await tryCode(c, () => find(code))
     if (!invite) throw invalid()
@@ -78,7 +77,7 @@ export const addInvites = async (app: Hono, backend: Backend) => {
     return { role: member.role, orgId: member.orgId }
   })
 
-  post(app, backend, bootstrap, { open: true }, async (_, caller) => {
+  post(backend, bootstrap, { open: true }, async (_, caller) => {
     await backend.people.look(backend, caller, 0)
     const { role = '', orgId } = caller.member ?? {}
     return {

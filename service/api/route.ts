@@ -20,6 +20,8 @@ import { Refusal } from './refusal'
 
 /** What the backend's routes stand on. */
 export interface Backend {
+  /** Where they are added. */
+  app: Hono
   settings: Settings
   store: Store
   live: Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'>
@@ -104,13 +106,12 @@ const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body, li
 
 /** Does what a route of `common/` promises, for a signed-in person. It may also give a response of its own. */
 export const post = <R extends Route>(
-  app: Hono,
   backend: Backend,
   { path, body }: R,
   { limit = 64 * 1024, open, guests, devices }: Options,
   handle: Handler<R>,
 ) =>
-  app.post(path, async c => {
+  backend.app.post(path, async c => {
     // First of all, since a body takes memory.
     const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
     const identity = token ? await (devices ? backend.verifyDevice : backend.verify)(token) : null
@@ -129,7 +130,7 @@ export const post = <R extends Route>(
 
 /** The same for anybody, with an account or without. */
 export const postForAll = <Body extends v.GenericSchema>(
-  app: Hono,
+  { app }: Backend,
   { path, body }: Route<Body>,
   handle: (input: v.InferOutput<Body>, context: Context) => Promise<Response>,
 ) =>

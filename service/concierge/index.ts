@@ -1,7 +1,6 @@
 import type { Readable } from 'node:stream'
 import { isDeepStrictEqual } from 'node:util'
 import type { HttpBindings } from '@hono/node-server'
-import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import { isTooLong } from '../../common/completions'
 import {
@@ -65,10 +64,10 @@ const apiFor = async (models: Models, caller: Caller, hasPictures: boolean) => {
   return { api: (seeing && (await models.find(caller, seeing.id))) || api, choice }
 }
 
-export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
+export const addConcierge = (backend: Backend, models: Models) => {
   const findImages = openImageBanks(backend.settings, models.outside)
 
-  post(app, backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
+  post(backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
     const { features } = await backend.access.rightsOf(caller.member!)
     if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
     const { api } = await models.serving(caller, 'concierge')
@@ -79,7 +78,7 @@ export const addConcierge = (app: Hono, backend: Backend, models: Models) => {
     return whileWaited(context, async signal => ({ imagens: await findImages(termo, signal) }))
   })
 
-  post(app, backend, askConcierge, { limit: LIMIT, guests: true }, async (request, caller, context) => {
+  post(backend, askConcierge, { limit: LIMIT, guests: true }, async (request, caller, context) => {
     const { historico, contexto } = request
     if (questionLength(historico) > LONGEST_QUESTION) throw new Refusal(413, 'O pedido é grande demais.')
     const hasPictures = historico.some(entry => picturesOf(entry))

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import type { Grants } from '../../common/access'
 import { PLATFORM } from '../../common/console/scope'
 import type { Role } from '../../common/invites'
@@ -25,13 +24,12 @@ export const runsPlatform = ({ member }: Pick<Admin, 'member'>) => member.role =
  * these may reach there is for `organisationOf` to say.
  */
 export const postForAdmins = <R extends Route>(
-  app: Hono,
   backend: Backend,
   route: R,
   { only, limit }: { only?: 'superadmin'; limit?: number },
   handle: Handler<R, Admin>,
 ) =>
-  post(app, backend, route, { limit }, ((input, caller, context) => {
+  post(backend, route, { limit }, ((input, caller, context) => {
     const admin = caller as Admin
     const { role, orgId } = admin.member
     if (role !== 'superadmin' && (only || role !== 'orgadmin' || !orgId)) {

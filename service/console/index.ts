@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { compress } from 'hono/compress'
 import { listInvites, listUsers } from '../../common/console/people'
 import type { Backend } from '../api/route'
@@ -9,11 +8,11 @@ import { addPeople } from './people'
 import { addPlatform } from './platform'
 
 /** Who is there, what they may use, and how much they do. */
-export const addConsole = (app: Hono, backend: Backend, models: Models) => {
+export const addConsole = (backend: Backend, models: Models) => {
   // Ten thousand accounts are three megabytes, and packed a tenth of that.
-  for (const { path } of [listUsers, listInvites]) app.use(path, compress())
-  addInviteList(app, backend)
-  addPeople(app, backend)
-  addOrganisations(app, backend, models)
-  addPlatform(app, backend, models)
+  for (const { path } of [listUsers, listInvites]) backend.app.use(path, compress())
+  addInviteList(backend)
+  addPeople(backend)
+  addOrganisations(backend, models)
+  addPlatform(backend, models)
 }

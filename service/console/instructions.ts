@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import {
   readInstructions,
   readProfile,
@@ -21,7 +20,7 @@ type Owner = `org:${string}` | 'platform'
 const DRAFTS = 5
 
 /** What every conversation follows besides the assistant's own rules. */
-export const addInstructions = async (app: Hono, backend: Backend, models: Models) => {
+export const addInstructions = async (backend: Backend, models: Models) => {
   const { store, access } = backend
   await store.batch(
     [
@@ -41,12 +40,12 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     return ativo ? texto : ''
   }
 
-  postForAdmins(app, backend, readInstructions, {}, async ({ orgId: asked }, admin) => {
+  postForAdmins(backend, readInstructions, {}, async ({ orgId: asked }, admin) => {
     const orgId = await organisationOf(backend, admin, asked)
     const own = await of(orgId)
     return { ...own, escopo: orgId ?? 'plataforma', herdado: orgId && !own.texto ? await inherited() : '' }
   })
-  postForAdmins(app, backend, saveInstructions, {}, async ({ orgId: asked, from, texto, ativo }, admin) => {
+  postForAdmins(backend, saveInstructions, {}, async ({ orgId: asked, from, texto, ativo }, admin) => {
     const orgId = await organisationOf(backend, admin, asked)
     const now = await of(orgId)
     if (!isMadeFrom(from, now)) return { now }
@@ -55,19 +54,19 @@ export const addInstructions = async (app: Hono, backend: Backend, models: Model
     return { tamanho: text.length, ativo }
   })
 
-  postForAdmins(app, backend, readProfile, {}, async ({ orgId: asked }, admin) => {
+  postForAdmins(backend, readProfile, {}, async ({ orgId: asked }, admin) => {
     const orgId = await organisationOf(backend, admin, asked)
     const found = orgId ? await access.organisations.get(orgId) : undefined
     return { nome: found?.name ?? '', perfil: found?.profile ?? NO_PROFILE }
   })
-  postForAdmins(app, backend, saveProfile, {}, async ({ orgId: asked, from, ...profile }, admin) => {
+  postForAdmins(backend, saveProfile, {}, async ({ orgId: asked, from, ...profile }, admin) => {
     const { id, profile: now } = await findOrganisation(backend, admin, asked)
     if (!isMadeFrom(from, now)) return { now }
     await access.organisations.change(id, { profile })
     return {}
   })
 
-  postForAdmins(app, backend, suggestInstructions, {}, async ({ orgId: asked, ...profile }, admin) => {
+  postForAdmins(backend, suggestInstructions, {}, async ({ orgId: asked, ...profile }, admin) => {
     const args = [ownerOf(await organisationOf(backend, admin, asked)), dayOf(Date.now())]
     return orRefused(async () => {
       const { rowsAffected } = await store.execute(

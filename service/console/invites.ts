@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { createInvite, listInvites, revokeInvite } from '../../common/console/people'
 import { draw, type Invite, writtenInvite } from '../api/invites'
 import { Refusal } from '../api/refusal'
@@ -6,10 +5,10 @@ import type { Backend } from '../api/route'
 import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
 
 /** The codes that open the platform, or an organisation, to new people. */
-export const addInviteList = (app: Hono, backend: Backend) => {
+export const addInviteList = (backend: Backend) => {
   const { store, live } = backend
 
-  postForAdmins(app, backend, listInvites, {}, async (_, admin) => {
+  postForAdmins(backend, listInvites, {}, async (_, admin) => {
     const { rows } = await store.execute({
       // A patch leaves out what is null.
       sql: `select json_patch(
@@ -21,7 +20,7 @@ export const addInviteList = (app: Hono, backend: Backend) => {
     return listOf('invites', rows)
   })
 
-  postForAdmins(app, backend, createInvite, {}, async ({ code: typed, email, role, orgId: asked }, admin) => {
+  postForAdmins(backend, createInvite, {}, async ({ code: typed, email, role, orgId: asked }, admin) => {
     if (!typed && !email) throw new Refusal(400, 'Digite um código.')
     if (role === 'superadmin') throw new Refusal(400, 'Um convite não dá o papel de SuperAdmin.')
     if (!runsPlatform(admin) && role === 'domestic') {
@@ -52,7 +51,7 @@ export const addInviteList = (app: Hono, backend: Backend) => {
     throw new Refusal(409, 'Este código já existe. Escolha outro.')
   })
 
-  postForAdmins(app, backend, revokeInvite, {}, async ({ code, active }, admin) => {
+  postForAdmins(backend, revokeInvite, {}, async ({ code, active }, admin) => {
     const invite = await writtenInvite(store, code)
     if (!invite) throw new Refusal(404, 'Este convite não existe mais.')
     if (!runsPlatform(admin) && invite.orgId !== admin.member.orgId) throw onlyYours()

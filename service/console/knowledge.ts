@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { knowledgeSummary } from '../../common/console/platform'
 import type { Backend } from '../api/route'
 import { ownerOf } from '../knowledge/projects'
@@ -11,9 +10,9 @@ const MOST = 1000
 const day = (time: unknown) => (time === null ? undefined : new Date(Number(time)).toISOString())
 
 /** The bases of projects. Whoever runs the platform sees those of all organisations; what people keep for themselves stays theirs. */
-export const addKnowledgeSummary = (app: Hono, backend: Backend) => {
+export const addKnowledgeSummary = (backend: Backend) => {
   const { store } = backend
-  postForAdmins(app, backend, knowledgeSummary, {}, async (_, admin) => {
+  postForAdmins(backend, knowledgeSummary, {}, async (_, admin) => {
     const { rows } = await store.execute(
       `select p.id, p.name, p.owner, b.id as base, b.updated_at, b.health, b.hits, b.misses, b.last_hit_at,
           (select count(*) from knowledge_docs d where d.base = b.id and d.ready) as docs

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import {
   acknowledgePlatformApi,
   keyStatus,
@@ -19,7 +18,7 @@ import { type Admin, organisationOf, postForAdmins, runsPlatform } from './admin
 const NO_CHOICE = { p: '', m: '' }
 
 /** The APIs that the platform gives to everybody, or an organisation to its people. */
-export const addPlatformApis = (app: Hono, backend: Backend, models: Models) => {
+export const addPlatformApis = (backend: Backend, models: Models) => {
   const { registry, choices } = models
   const ours = (admin: Admin): Owner => (runsPlatform(admin) ? 'platform' : `org:${admin.member.orgId}`)
   /** A SuperAdmin may look at what an organisation has. */
@@ -28,21 +27,21 @@ export const addPlatformApis = (app: Hono, backend: Backend, models: Models) => 
     return organisation ? `org:${organisation}` : 'platform'
   }
 
-  postForAdmins(app, backend, listPlatformApis, {}, async ({ orgId }, admin) => {
+  postForAdmins(backend, listPlatformApis, {}, async ({ orgId }, admin) => {
     const owner = await asked(admin, orgId)
     const providers = await registry.owned(owner)
     if (owner === 'platform') return { scope: 'platform', providers, inherited: [] }
     const lent = (await registry.owned('platform')).filter(({ active, shared }) => active && shared)
     return { scope: 'org', providers, inherited: lent.map(one => ({ ...one, baseUrl: '' })) }
   })
-  postForAdmins(app, backend, probePlatformApi, {}, (asked, admin) => probe(models, ours(admin), asked))
-  postForAdmins(app, backend, savePlatformApi, { limit: CATALOGUE_LIMIT }, (entry, admin) =>
+  postForAdmins(backend, probePlatformApi, {}, (asked, admin) => probe(models, ours(admin), asked))
+  postForAdmins(backend, savePlatformApi, { limit: CATALOGUE_LIMIT }, (entry, admin) =>
     registry.save(ours(admin), { ...completeEntry(entry), shared: runsPlatform(admin) && entry.shared }),
   )
-  postForAdmins(app, backend, removePlatformApi, {}, ({ id }, admin) => registry.remove(ours(admin), id))
-  postForAdmins(app, backend, acknowledgePlatformApi, {}, ({ id }, admin) => registry.acknowledge(ours(admin), id))
+  postForAdmins(backend, removePlatformApi, {}, ({ id }, admin) => registry.remove(ours(admin), id))
+  postForAdmins(backend, acknowledgePlatformApi, {}, ({ id }, admin) => registry.acknowledge(ours(admin), id))
 
-  postForAdmins(app, backend, readPlatformChoices, {}, async ({ orgId }, admin) => ({
+  postForAdmins(backend, readPlatformChoices, {}, async ({ orgId }, admin) => ({
     texto: NO_CHOICE,
     codigo: NO_CHOICE,
     analise: NO_CHOICE,
@@ -50,9 +49,9 @@ export const addPlatformApis = (app: Hono, backend: Backend, models: Models) => 
     concierge: NO_CHOICE,
     ...(await choices.of(await asked(admin, orgId))),
   }))
-  postForAdmins(app, backend, savePlatformChoices, {}, (chosen, admin) => choices.save(ours(admin), chosen))
+  postForAdmins(backend, savePlatformChoices, {}, (chosen, admin) => choices.save(ours(admin), chosen))
 
-  postForAdmins(app, backend, keyStatus, { only: 'superadmin' }, async () =>
+  postForAdmins(backend, keyStatus, { only: 'superadmin' }, async () =>
     Object.fromEntries((await registry.fromSetup()).map(({ id, hasKey }) => [id, hasKey])),
   )
 }

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { INTEGRATIONS, withNewer } from '../../common/access'
 import {
   createOrganisation,
@@ -15,11 +14,11 @@ import type { Models } from '../models/offer'
 import { changeRole, findOrganisation, postForAdmins, runsPlatform, withinCeiling } from './admin'
 
 /** Organisations, who runs them, and what their people may use. */
-export const addOrganisations = (app: Hono, backend: Backend, models: Models) => {
+export const addOrganisations = (backend: Backend, models: Models) => {
   const { store, members, people } = backend
   const { organisations } = backend.access
 
-  postForAdmins(app, backend, listOrganisations, {}, async (_, admin) => {
+  postForAdmins(backend, listOrganisations, {}, async (_, admin) => {
     const all = runsPlatform(admin) ? await organisations.all() : [await findOrganisation(backend, admin)]
     // Whoever was named runs it for as long as they may; else the first of its administrators does.
     const { rows } = await store.execute(
@@ -34,11 +33,11 @@ export const addOrganisations = (app: Hono, backend: Backend, models: Models) =>
     } as { orgs: Organisation[] }
   })
 
-  postForAdmins(app, backend, createOrganisation, { only: 'superadmin' }, async ({ name }) => ({
+  postForAdmins(backend, createOrganisation, { only: 'superadmin' }, async ({ name }) => ({
     orgId: await organisations.create(name),
   }))
 
-  postForAdmins(app, backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email, isSure }, admin) => {
+  postForAdmins(backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email, isSure }, admin) => {
     await findOrganisation(backend, admin, orgId)
     const uid = await people.byEmail(email, isSure)
     if (!uid) return { unsure: true }
@@ -48,17 +47,17 @@ export const addOrganisations = (app: Hono, backend: Backend, models: Models) =>
     return { manteveSuperadmin }
   })
 
-  postForAdmins(app, backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
+  postForAdmins(backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
     const before = (await findOrganisation(backend, admin, orgId)).ceiling
     await organisations.change(orgId, { ceiling: withNewer(before, ceiling) })
   })
 
-  postForAdmins(app, backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
+  postForAdmins(backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
     const before = (await findOrganisation(backend, admin, orgId)).features
     await organisations.change(orgId, { features: { ...before, ...features } })
   })
 
-  postForAdmins(app, backend, roleProfiles, {}, async ({ orgId: asked }, admin) => {
+  postForAdmins(backend, roleProfiles, {}, async ({ orgId: asked }, admin) => {
     const { id: orgId } = await findOrganisation(backend, admin, asked)
     const profiles = await organisations.profiles(orgId)
     const each = <What extends 'grants' | 'features'>(what: What) =>
@@ -72,7 +71,7 @@ export const addOrganisations = (app: Hono, backend: Backend, models: Models) =>
     }
   })
 
-  postForAdmins(app, backend, saveRoleProfile, {}, async ({ orgId: asked, role, grants, features }, admin) => {
+  postForAdmins(backend, saveRoleProfile, {}, async ({ orgId: asked, role, grants, features }, admin) => {
     const { id } = await findOrganisation(backend, admin, asked)
     const before = (await organisations.profiles(id))[role]?.grants
     const allowed = await withinCeiling(backend, admin, grants)

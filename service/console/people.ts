@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { withNewer } from '../../common/access'
 import {
   addSuperadmin,
@@ -31,7 +30,7 @@ import { API, type Named, namesOf } from './api-names'
 const noAccount = () => new Refusal(404, 'Esta conta não existe mais.')
 
 /** Everybody whom somebody administers, and what each of them is and may use. */
-export const addPeople = (app: Hono, backend: Backend) => {
+export const addPeople = (backend: Backend) => {
   const { store, members, access, presence, people } = backend
 
   /** Whose account it is, for those who may see what they use. */
@@ -53,7 +52,7 @@ export const addPeople = (app: Hono, backend: Backend) => {
   /** Whoever comes to run the platform goes on working where they did. */
   const promote = async (uid: string) => changeRole(backend, uid, 'superadmin', (await members.get(uid))!.orgId)
 
-  postForAdmins(app, backend, listUsers, {}, async (_, admin) => {
+  postForAdmins(backend, listUsers, {}, async (_, admin) => {
     const { rows } = await store.execute(
       `select json_object(
           'uid', members.uid, 'name', coalesce(name, ''), 'email', coalesce(email, ''), 'role', role, 'orgId', org_id,
@@ -72,7 +71,7 @@ export const addPeople = (app: Hono, backend: Backend) => {
     return listOf('users', rows)
   })
 
-  postForAdmins(app, backend, userUsage, {}, async ({ uid }, admin) => {
+  postForAdmins(backend, userUsage, {}, async ({ uid }, admin) => {
     await find(admin, uid)
     const today = dayOf(Date.now())
     const week = Array.from({ length: 7 }, (_, at) => today - at)
@@ -94,7 +93,7 @@ export const addPeople = (app: Hono, backend: Backend) => {
     }
   })
 
-  postForAdmins(app, backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
+  postForAdmins(backend, setUserGrants, {}, async ({ uid, grants }, admin) => {
     const { role, orgId } = await findOther(admin, uid)
     const before = (await access.personal(uid)).grants
     const profiles = orgId ? await access.organisations.profiles(orgId) : {}
@@ -104,26 +103,26 @@ export const addPeople = (app: Hono, backend: Backend) => {
     await members.standAlone(uid)
   })
 
-  postForAdmins(app, backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
+  postForAdmins(backend, setUserFeatures, {}, async ({ uid, features }, admin) => {
     await findOther(admin, uid)
     await access.setPersonal(uid, { features })
   })
 
-  postForAdmins(app, backend, setUserRole, {}, async ({ uid, role, orgId: asked }, admin) => {
+  postForAdmins(backend, setUserRole, {}, async ({ uid, role, orgId: asked }, admin) => {
     await findOther(admin, uid)
     if (role !== 'superadmin') return changeRole(backend, uid, role, await placeIn(backend, admin, role, asked))
     if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
     await promote(uid)
   })
 
-  postForAdmins(app, backend, disableUser, {}, async ({ uid, disabled }, admin) => {
+  postForAdmins(backend, disableUser, {}, async ({ uid, disabled }, admin) => {
     await findOther(admin, uid)
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
     // The rules last: others see that somebody has gone by what that one's devices leave at their end.
     await (disabled ? presence.end(uid) : presence.letIn(uid)).finally(() => tellRole(backend, uid))
   })
 
-  postForAdmins(app, backend, addSuperadmin, { only: 'superadmin' }, async ({ email, isSure }) => {
+  postForAdmins(backend, addSuperadmin, { only: 'superadmin' }, async ({ email, isSure }) => {
     const uid = await people.byEmail(email, isSure)
     if (!uid) return { unsure: true }
     await promote(uid)

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { INTEGRATIONS } from '../../common/access'
 import {
   listFeatures,
@@ -20,31 +19,31 @@ const HEAVIEST = 10
 const MONTH = 30 * 86_400_000
 
 /** What holds for everybody, and how much all of them use. */
-export const addPlatform = (app: Hono, backend: Backend, models: Models) => {
+export const addPlatform = (backend: Backend, models: Models) => {
   const { store, access, people } = backend
   const features = [...INTEGRATIONS]
 
-  postForAdmins(app, backend, listFeatures, {}, async (_, admin) => ({
+  postForAdmins(backend, listFeatures, {}, async (_, admin) => ({
     features,
     provedores: await models.stock(runsPlatform(admin) ? null : admin.member.orgId),
   }))
 
-  postForAdmins(app, backend, readSettings, { only: 'superadmin' }, async () => ({
+  postForAdmins(backend, readSettings, { only: 'superadmin' }, async () => ({
     dailyMessages: await access.dailyMessages(),
   }))
-  postForAdmins(app, backend, saveSettings, { only: 'superadmin' }, ({ dailyMessages }) =>
+  postForAdmins(backend, saveSettings, { only: 'superadmin' }, ({ dailyMessages }) =>
     access.setDailyMessages(dailyMessages),
   )
 
-  postForAdmins(app, backend, readRoleFeatures, { only: 'superadmin' }, async () => ({
+  postForAdmins(backend, readRoleFeatures, { only: 'superadmin' }, async () => ({
     roleFeatures: await access.standards(),
     features,
   }))
-  postForAdmins(app, backend, saveRoleFeatures, { only: 'superadmin' }, async ({ role, features }) =>
+  postForAdmins(backend, saveRoleFeatures, { only: 'superadmin' }, async ({ role, features }) =>
     access.setStandard(role, { ...(await access.standards())[role], ...features }),
   )
 
-  postForAdmins(app, backend, readMetrics, {}, async ({ orgId: asked }, admin) => {
+  postForAdmins(backend, readMetrics, {}, async ({ orgId: asked }, admin) => {
     // The figures of a new platform are their own.
     await people.look(backend, admin, 0)
     const today = dayOf(Date.now())

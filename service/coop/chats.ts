@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { chatShareStatus, saveWebhook, sendToChat, TEAM_CHATS, type TeamChat } from '../../common/coop'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
@@ -57,20 +56,20 @@ const checked = (webhook: string, { name: app, hosts }: Chat) => {
 }
 
 /** Sends invitations to channels of team chats. Whoever has a webhook's address can write there, so it is encrypted. */
-export const addChats = async (app: Hono, backend: Backend, outside: Outside) => {
+export const addChats = async (backend: Backend, outside: Outside) => {
   const { store, settings } = backend
   const keys = openKeyBox(settings.data, 'webhook-keys')
   await store.execute(
     'create table if not exists webhooks (uid text, chat text, sealed text not null, primary key (uid, chat)) strict',
   )
 
-  post(app, backend, chatShareStatus, {}, async (_, { uid }) => {
+  post(backend, chatShareStatus, {}, async (_, { uid }) => {
     const { rows } = await store.execute('select chat from webhooks where uid = ?', [uid])
     const known = new Set(rows.map(({ chat }) => chat))
     return { apps: Object.fromEntries(TEAM_CHATS.map(id => [id, known.has(id)])) as Record<TeamChat, boolean> }
   })
 
-  post(app, backend, saveWebhook, {}, async ({ plataforma, webhook }, { uid }) => {
+  post(backend, saveWebhook, {}, async ({ plataforma, webhook }, { uid }) => {
     const sealed = webhook && keys.seal(checked(webhook, CHATS[plataforma]), `${uid}/${plataforma}`)
     await store.execute(
       sealed
@@ -79,7 +78,7 @@ export const addChats = async (app: Hono, backend: Backend, outside: Outside) =>
     )
   })
 
-  post(app, backend, sendToChat, {}, async ({ plataforma, titulo, texto }, { uid }) => {
+  post(backend, sendToChat, {}, async ({ plataforma, titulo, texto }, { uid }) => {
     const { name, body } = CHATS[plataforma]
     const sql = 'select sealed from webhooks where uid = ? and chat = ?'
     const [row] = (await store.execute(sql, [uid, plataforma])).rows

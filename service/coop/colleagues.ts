@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { type Colleague, type Invitation, inviteColleague, listColleagues } from '../../common/coop'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
@@ -6,7 +5,7 @@ import { type Backend, post } from '../api/route'
 const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '')
 
 /** People of one organisation ask each other into their rooms. */
-export const addColleagues = (app: Hono, backend: Backend) => {
+export const addColleagues = (backend: Backend) => {
   const { store, live, members } = backend
 
   /** The address is the one that they sign in with: in their profile, people may write anybody's. */
@@ -16,7 +15,7 @@ export const addColleagues = (app: Hono, backend: Backend) => {
     return { uid, nome: nome || email, ...(email && { email }) }
   }
 
-  post(app, backend, listColleagues, {}, async (_, { uid, member }) => {
+  post(backend, listColleagues, {}, async (_, { uid, member }) => {
     const empresa = member?.orgId ?? null
     const { rows } = await store.execute(
       `select uid, coalesce(name, '') as name, coalesce(email, '') as email from members left join profiles using (uid)
@@ -27,7 +26,7 @@ export const addColleagues = (app: Hono, backend: Backend) => {
     return { empresa, membros: membros.sort((one, other) => one.nome.localeCompare(other.nome)) }
   })
 
-  post(app, backend, inviteColleague, {}, async ({ roomId, uid }, caller) => {
+  post(backend, inviteColleague, {}, async ({ roomId, uid }, caller) => {
     const orgId = caller.member?.orgId
     if (!orgId || (await members.get(uid))?.orgId !== orgId) {
       throw new Refusal(403, 'Só colegas da mesma empresa podem ser convidados por aqui.')

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { becomeMember, checkRoom, enterAsGuest } from '../../common/coop'
 import { MOST_PARTICIPANTS } from '../../common/rooms'
 import { hostOf } from '../api/guests'
@@ -8,11 +7,11 @@ import { type Backend, post, postForAll } from '../api/route'
 import { addColleagues } from './colleagues'
 
 /** What rooms need besides the live database: who may come in without an invitation, and as what. */
-export const addRooms = (app: Hono, backend: Backend) => {
+export const addRooms = (backend: Backend) => {
   const { live, members, guests, people, tryCode } = backend
-  addColleagues(app, backend)
+  addColleagues(backend)
 
-  postForAll(app, checkRoom, async ({ code }, c) => {
+  postForAll(backend, checkRoom, async ({ code }, c) => {
     const hostOnline = !!(await tryCode(c, () => hostOf(backend, code)))
     if (!hostOnline) return c.json({ hostOnline })
     const [title, people] = await Promise.all([
@@ -27,7 +26,7 @@ export const addRooms = (app: Hono, backend: Backend) => {
     })
   })
 
-  post(app, backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
+  post(backend, enterAsGuest, { open: true }, async ({ code }, { uid, member }) => {
     if (member) return {}
     const host = await guests.enter(uid, code, backend)
     if (!host) {
@@ -40,7 +39,7 @@ export const addRooms = (app: Hono, backend: Backend) => {
     return { host: `u_${host.uid}` }
   })
 
-  post(app, backend, becomeMember, { open: true }, async ({ asks }, caller) => {
+  post(backend, becomeMember, { open: true }, async ({ asks }, caller) => {
     const { uid, email, member } = caller
     if (member) return
     if (!(asks || email) || !(await guests.knows(uid))) {

@@ -1,13 +1,12 @@
-import type { Hono } from 'hono'
 import { readDocumentation } from '../../common/console/platform'
 import type { Backend } from '../api/route'
 import { postForAdmins } from '../console/admin'
 import { documentationPage, LANGUAGES } from './page'
 
 /** What whoever runs the platform has to know, as a page to read in the console. */
-export const addDocumentation = (app: Hono, backend: Backend) => {
+export const addDocumentation = (backend: Backend) => {
   const { access } = backend
-  postForAdmins(app, backend, readDocumentation, { only: 'superadmin' }, async ({ lang }, _, c) => {
+  postForAdmins(backend, readDocumentation, { only: 'superadmin' }, async ({ lang }, _, c) => {
     const [standards, dailyMessages] = await Promise.all([access.standards(), access.dailyMessages()])
     const language = LANGUAGES.find(one => one === lang) ?? 'pt'
     return c.html(documentationPage(language, { standards, dailyMessages }))

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import { Refusal } from '../api/refusal'
 import type { Backend, Caller } from '../api/route'
@@ -25,12 +24,12 @@ export const askedIn = (message: ModelMessage) => {
 }
 
 /** Everything that documents and pages taught, by thread and by project, and the way of it into conversations. */
-export const openKnowledge = async (app: Hono, backend: Backend, models: Models) => {
+export const openKnowledge = async (backend: Backend, models: Models) => {
   const { store } = backend
   await openTables(store)
   const projects = await openProjects(store)
-  addRoutes(app, backend, projects)
-  addUpload(app, backend, projects, models)
+  addRoutes(backend, projects)
+  addUpload(backend, projects, models)
 
   const basesFor = async (caller: Caller, { threadId, projectId }: Question): Promise<BaseOwner[]> => {
     const bases: BaseOwner[] = threadId === undefined ? [] : [`thread:${caller.uid}:${threadId}`]

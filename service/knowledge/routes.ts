@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import {
   clearKnowledge,
   clearThreads,
@@ -23,24 +22,24 @@ import * as documents from './documents'
 import { mayChange, mayManage, type Projects } from './projects'
 import { countConcepts, statusOf } from './status'
 
-const addProjects = (app: Hono, backend: Backend, projects: Projects) => {
-  post(app, backend, listProjects, { open: true }, async (_, caller) => ({
+const addProjects = (backend: Backend, projects: Projects) => {
+  post(backend, listProjects, { open: true }, async (_, caller) => ({
     projects: await projects.list(caller),
     scope: caller.member?.orgId ? 'org' : 'user',
     canManage: mayManage(caller),
   }))
-  post(app, backend, createProject, {}, async ({ name }, caller) => ({ id: await projects.create(caller, name) }))
-  post(app, backend, renameProject, {}, ({ projectId, name }, caller) => projects.rename(caller, projectId, name))
-  post(app, backend, deleteProject, {}, async ({ projectId }, caller) => {
+  post(backend, createProject, {}, async ({ name }, caller) => ({ id: await projects.create(caller, name) }))
+  post(backend, renameProject, {}, ({ projectId, name }, caller) => projects.rename(caller, projectId, name))
+  post(backend, deleteProject, {}, async ({ projectId }, caller) => {
     await projects.remove(caller, projectId)
     await documents.deleteBase(backend.store, `project:${projectId}`)
   })
 }
 
 /** The routes of the bases themselves. */
-export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
+export const addRoutes = (backend: Backend, projects: Projects) => {
   const { store } = backend
-  addProjects(app, backend, projects)
+  addProjects(backend, projects)
 
   const demandChange = (caller: Caller, base: documents.BaseOwner, document: { addedBy: string }) => {
     if (mayChange(caller, base)(document)) return
@@ -49,27 +48,27 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
 
   const gone = () => new Refusal(404, 'Este documento não está mais na base.')
 
-  post(app, backend, knowledgeStatus, { open: true }, async (base, caller) => {
+  post(backend, knowledgeStatus, { open: true }, async (base, caller) => {
     const owner = await projects.reach(caller, base)
     return statusOf(store, owner, mayChange(caller, owner))
   })
 
-  post(app, backend, clearKnowledge, {}, async (base, caller) =>
+  post(backend, clearKnowledge, {}, async (base, caller) =>
     documents.deleteBase(store, await projects.reach(caller, base, true)),
   )
 
-  post(app, backend, clearThreads, {}, async (_, { uid }) => {
+  post(backend, clearThreads, {}, async (_, { uid }) => {
     for (const base of await documents.threadBases(store, uid)) await documents.deleteBase(store, base)
   })
 
-  post(app, backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
+  post(backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
     const document = await documents.findDocument(store, await projects.reach(caller, base), docKey)
     if (!document) throw gone()
     const { md, resumo } = await documents.readDocument(store, document.id)
     return { md, resumo }
   })
 
-  post(app, backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
+  post(backend, removeDocument, {}, async ({ docKey, ...base }, caller) => {
     const owner = await projects.reach(caller, base)
     const document = await documents.findDocument(store, owner, docKey)
     if (!document) return
@@ -89,12 +88,12 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
     const stands = await documents.reviseDocument(store, owner, document.id, md)
     return stands === 'old' ? update(input, caller, context) : {}
   }
-  post(app, backend, updateDocument, { limit: 1024 * 1024 }, update)
+  post(backend, updateDocument, { limit: 1024 * 1024 }, update)
 
   const copy = (caller: Caller, from: documents.BaseOwner, to: documents.BaseOwner, keys?: string[]) =>
     documents.copyDocuments(store, from, to, { keys, by: caller.uid, mayChange: mayChange(caller, to) })
 
-  post(app, backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
+  post(backend, promoteKnowledge, {}, async ({ projectId, threadId }, caller) => {
     const to = await projects.baseOf(caller, projectId)
     const { docs } = await copy(caller, `thread:${caller.uid}:${threadId}`, to)
     return {
@@ -103,7 +102,7 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
     }
   })
 
-  post(app, backend, exportKnowledge, { limit: 2 * 1024 * 1024 }, async (asked, caller) => {
+  post(backend, exportKnowledge, { limit: 2 * 1024 * 1024 }, async (asked, caller) => {
     const { fromScope, fromThreadId, fromProjectId, toProjectId, docKeys } = asked
     const from =
       fromScope === 'project'
@@ -113,13 +112,13 @@ export const addRoutes = (app: Hono, backend: Backend, projects: Projects) => {
     return copy(caller, from, to, docKeys)
   })
 
-  post(app, backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, caller) => {
+  post(backend, transferKnowledge, {}, async ({ fromThreadId, toThreadId }, caller) => {
     const own = (id: number) => `thread:${caller.uid}:${id}` as const
     const { nodes, edges } = await copy(caller, own(fromThreadId), own(toThreadId))
     return { nodes, edges }
   })
 
-  post(app, backend, queryKnowledge, { limit: 4 * 1024 * 1024 }, async ({ query, ...base }, caller) => {
+  post(backend, queryKnowledge, { limit: 4 * 1024 * 1024 }, async ({ query, ...base }, caller) => {
     const { text } = await knowledgeFor(store, [await projects.reach(caller, base)], [query])
     return { texto: text }
   })

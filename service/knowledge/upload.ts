@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
 import { Refusal } from '../api/refusal'
@@ -70,7 +69,7 @@ const notYours = () =>
 
 const encoder = new TextEncoder()
 
-export const addUpload = (app: Hono, backend: Backend, projects: Projects, models: Models) => {
+export const addUpload = (backend: Backend, projects: Projects, models: Models) => {
   const underWay = new Map<string, number>()
 
   const ownerOf = async (caller: Caller, { scope, threadId, projectId }: Upload): Promise<BaseOwner | null> => {
@@ -142,7 +141,7 @@ export const addUpload = (app: Hono, backend: Backend, projects: Projects, model
     }
   }
 
-  post(app, backend, uploadDocument, { limit: LIMIT }, async (upload, caller) => {
+  post(backend, uploadDocument, { limit: LIMIT }, async (upload, caller) => {
     if (!upload.content && !upload.url) throw new Refusal(400, 'O arquivo está vazio.')
     await ownerOf(caller, upload)
     const running = underWay.get(caller.uid) ?? 0

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { readDistribution, saveDistribution } from '../../common/console/platform'
 import {
   type DistributedServer,
@@ -17,7 +16,7 @@ import { distributable, givenFrom } from './distribution'
 import { openLists } from './lists'
 
 /** Tool servers: what people get from the platform and their organisation, and the copy of their own that their devices share. */
-export const addToolServers = async (app: Hono, backend: Backend) => {
+export const addToolServers = async (backend: Backend) => {
   const { settings, store } = backend
   const lists = await openLists(store, openKeyBox(settings.data, 'mcp-keys'))
   const give = async (owner: Owner, servers: DistributedServer[]) =>
@@ -27,35 +26,29 @@ export const addToolServers = async (app: Hono, backend: Backend) => {
     org: (orgId && (await lists.of<GivenServer>(`org:${orgId}`))) || [],
   })
 
-  post(app, backend, distributedServers, {}, async (_, { member }) => {
+  post(backend, distributedServers, {}, async (_, { member }) => {
     const { global, org } = await given(member!.orgId)
     return { servers: [...global, ...org] }
   })
-  post(app, backend, readOwnServers, {}, async (_, { uid }) => ({
+  post(backend, readOwnServers, {}, async (_, { uid }) => ({
     lista: (await lists.of<OwnServer>(`person:${uid}`)) ?? undefined,
   }))
-  post(app, backend, saveOwnServers, { limit: 1024 * 1024 }, ({ lista }, { uid }) => lists.save(`person:${uid}`, lista))
+  post(backend, saveOwnServers, { limit: 1024 * 1024 }, ({ lista }, { uid }) => lists.save(`person:${uid}`, lista))
 
-  postForAdmins(app, backend, readDistribution, {}, async ({ orgId: asked }, admin) => {
+  postForAdmins(backend, readDistribution, {}, async ({ orgId: asked }, admin) => {
     const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
     return { ...(await given(orgId)), orgId }
   })
-  postForAdmins(
-    app,
-    backend,
-    saveDistribution,
-    { limit: 512 * 1024 },
-    async ({ scope, orgId: asked, servers }, admin) => {
-      const stored = servers.map(distributable)
-      if (scope === 'global') {
-        if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin distribui para todos os usuários.')
-        await give('platform', stored)
-      } else {
-        const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
-        if (!orgId) throw new Refusal(400, 'Escolha a empresa que vai receber estes servidores.')
-        await give(`org:${orgId}`, stored)
-      }
-      return { servers: stored }
-    },
-  )
+  postForAdmins(backend, saveDistribution, { limit: 512 * 1024 }, async ({ scope, orgId: asked, servers }, admin) => {
+    const stored = servers.map(distributable)
+    if (scope === 'global') {
+      if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin distribui para todos os usuários.')
+      await give('platform', stored)
+    } else {
+      const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
+      if (!orgId) throw new Refusal(400, 'Escolha a empresa que vai receber estes servidores.')
+      await give(`org:${orgId}`, stored)
+    }
+    return { servers: stored }
+  })
 }

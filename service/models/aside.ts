@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import { askAside, doneIn, questionOf } from '../../common/asides'
 import type { ModelMessage } from '../../common/chat'
 import { replyIn } from '../../common/reply-language'
@@ -17,8 +16,8 @@ const LONGEST = 8000
 const dated = (day: string) => new Date(day).toLocaleDateString('pt-BR', { dateStyle: 'full', timeZone: 'UTC' })
 
 /** What a model does along with a conversation. The service asks in its own words, and answers no more than the job is for. */
-export const addAsides = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
-  post(app, backend, askAside, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
+export const addAsides = (backend: Backend, models: Models, instructions: Instructions) => {
+  post(backend, askAside, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
     const { aside, language, today, provider, forOthers, ...asked } = request
     const member = caller.member!
     const api = await models.find(caller, provider)

@@ -1,6 +1,5 @@
 import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
-import type { Hono } from 'hono'
 import { chat, followed } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
@@ -31,14 +30,13 @@ export const modelOf = (
 }
 
 export const addChat = (
-  app: Hono,
   backend: Backend,
   models: Models,
   instructions: Instructions,
   knowledge: Knowledge,
   web: WebSearch,
 ) => {
-  post(app, backend, chat, { limit: LIMIT, guests: true }, async (request, caller, context) => {
+  post(backend, chat, { limit: LIMIT, guests: true }, async (request, caller, context) => {
     if (!request.provider) throw new Refusal(400, 'Nenhuma IA escolhida. Escolha uma no seletor de IA do chat.')
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import { completeWithTools, type Turn } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
@@ -33,8 +32,8 @@ export const agentTurn = ({ access }: Backend, { member }: Caller, api: ModelPro
 }
 
 /** The turns of an agent: a model that calls tools, which the page carries out. */
-export const addCompletions = (app: Hono, backend: Backend, models: Models) => {
-  post(app, backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
+export const addCompletions = (backend: Backend, models: Models) => {
+  post(backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]

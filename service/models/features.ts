@@ -1,12 +1,11 @@
-import type { Hono } from 'hono'
 import { choices, features, saveChoices } from '../../common/models'
 import { type Backend, post } from '../api/route'
 import type { Instructions } from './helpers'
 import type { Models } from './offer'
 
 /** What the page learns about an account: the models it may use, and which one serves which kind of work. */
-export const addFeatures = (app: Hono, backend: Backend, models: Models, instructions: Instructions) => {
-  post(app, backend, features, { open: true, guests: true }, async (_, caller) => {
+export const addFeatures = (backend: Backend, models: Models, instructions: Instructions) => {
+  post(backend, features, { open: true, guests: true }, async (_, caller) => {
     await backend.people.look(backend, caller)
     const { member } = caller
     // Anybody can make an account, or come as a guest: they read nothing of what was written for the others.
@@ -18,6 +17,6 @@ export const addFeatures = (app: Hono, backend: Backend, models: Models, instruc
       promptForOthers: instructed ? await instructions.for(null) : '',
     }
   })
-  post(app, backend, choices, { open: true, guests: true }, (_, caller) => models.chosen(caller))
-  post(app, backend, saveChoices, {}, (chosen, { uid }) => models.choices.save(`person:${uid}`, chosen))
+  post(backend, choices, { open: true, guests: true }, (_, caller) => models.chosen(caller))
+  post(backend, saveChoices, {}, (chosen, { uid }) => models.choices.save(`person:${uid}`, chosen))
 }

@@ -1,5 +1,4 @@
 import { Readable } from 'node:stream'
-import type { Hono } from 'hono'
 import { makePicture, pictureStatus } from '../../common/pictures'
 import type { Place } from '../access/usage'
 import { Refusal } from '../api/refusal'
@@ -15,8 +14,8 @@ import { whileWaited } from './waiting'
 const REMEMBERED = 24 * 60 * 60 * 1000
 
 /** Pictures that models make from words. */
-export const addImages = async (app: Hono, backend: Backend, models: Models) => {
-  const { store, access } = backend
+export const addImages = async (backend: Backend, models: Models) => {
+  const { app, store, access } = backend
   const pictures = await openPictureStore(store)
   // Another copy of the service may be the one that hears of a task's end.
   await store.execute(
@@ -54,7 +53,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
 
   const keep = async ({ uid }: Caller, bytes: Buffer) => ({ imageUrl: await pictures.keep(uid, typeOf(bytes), bytes) })
 
-  post(app, backend, makePicture, { limit: 256 * 1024 }, async ({ prompt, size, ...asked }, caller, context) => {
+  post(backend, makePicture, { limit: 256 * 1024 }, async ({ prompt, size, ...asked }, caller, context) => {
     const provider = asked.provider || (await firstOf(caller))
     const api = await find(caller, provider)
     const model = modelOf(api.provider, asked.model)
@@ -73,7 +72,7 @@ export const addImages = async (app: Hono, backend: Backend, models: Models) => 
     })
   })
 
-  post(app, backend, pictureStatus, {}, async ({ task_id, provider }, caller, context) => {
+  post(backend, pictureStatus, {}, async ({ task_id, provider }, caller, context) => {
     const api = await find(caller, provider)
     if (api.demonstration) return { status: 'FAILED' }
     return whileWaited(context, async signal => {

@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import type * as v from 'valibot'
 import { acknowledgeApi, listApis, probeApi, removeApi, saveApi } from '../../common/models'
 import { type Backend, type Caller, orRefused, post } from '../api/route'
@@ -23,17 +22,17 @@ export const probe = ({ registry, outside }: Models, owner: Owner, asked: v.Infe
   })
 
 /** The APIs that a person registers for themselves. */
-export const addOwnApis = (app: Hono, backend: Backend, models: Models) => {
+export const addOwnApis = (backend: Backend, models: Models) => {
   const { registry } = models
   const mine = ({ uid }: Caller) => `person:${uid}` as const
 
-  post(app, backend, listApis, { open: true }, async (_, caller) => ({
+  post(backend, listApis, { open: true }, async (_, caller) => ({
     providers: await registry.owned(mine(caller)),
   }))
-  post(app, backend, probeApi, {}, (asked, caller) => probe(models, mine(caller), asked))
-  post(app, backend, saveApi, { limit: CATALOGUE_LIMIT }, (entry, caller) =>
+  post(backend, probeApi, {}, (asked, caller) => probe(models, mine(caller), asked))
+  post(backend, saveApi, { limit: CATALOGUE_LIMIT }, (entry, caller) =>
     registry.save(mine(caller), { ...completeEntry(entry), shared: false }),
   )
-  post(app, backend, removeApi, {}, ({ id }, caller) => registry.remove(mine(caller), id))
-  post(app, backend, acknowledgeApi, {}, ({ id }, caller) => registry.acknowledge(mine(caller), id))
+  post(backend, removeApi, {}, ({ id }, caller) => registry.remove(mine(caller), id))
+  post(backend, acknowledgeApi, {}, ({ id }, caller) => registry.acknowledge(mine(caller), id))
 }

@@ -52,11 +52,12 @@ const forPrograms = (refusal: Refusal) => {
 }
 
 /** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
-export const addPrograms = (app: Hono, backend: Backend, models: Models, web: WebSearch) => {
-  const programs = new Hono().onError((error, c) => {
+export const addPrograms = (backend: Backend, models: Models, web: WebSearch) => {
+  const app = new Hono().onError((error, c) => {
     const refusal = forPrograms(asRefusal(error, `${c.req.method} ${c.req.path}`))
     return c.json(errorOf(refusal), refusal.status)
   })
+  const programs = { ...backend, app }
 
   const coderOf = async (caller: Caller) => {
     const api = await models.coder(caller)
@@ -64,7 +65,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
     throw new Refusal(403, 'Sua conta não tem uma IA para agentes de código. Fale com quem administra o Velmora.')
   }
 
-  post(programs, backend, complete, { limit: LIMIT, devices: true }, async (request, caller, context) => {
+  post(programs, complete, { limit: LIMIT, devices: true }, async (request, caller, context) => {
     const api = await coderOf(caller)
     const { model: asked, messages, tools, stream, ...own } = request
     const model = modelOf(api.provider, asked)
@@ -87,7 +88,7 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
     )
   })
 
-  post(programs, backend, searchWeb, { devices: true }, async ({ query }, caller, context) => {
+  post(programs, searchWeb, { devices: true }, async ({ query }, caller, context) => {
     const { features } = await backend.access.rightsOf(caller.member!)
     if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
     // Searches cost money too, and so they are steps of an agent like its others.
@@ -97,5 +98,5 @@ export const addPrograms = (app: Hono, backend: Backend, models: Models, web: We
     return whileWaited(context, async signal => ({ results: await web.find(query, signal) }))
   })
 
-  app.route('/', programs)
+  backend.app.route('/', app)
 }

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
-import type { Hono } from 'hono'
 import { type PublicThreadSnapshot, publishThread, readPublicThread, unpublishThread } from '../../common/publishing'
 import { Refusal } from '../api/refusal'
 import { type Backend, post, postForAll } from '../api/route'
@@ -15,7 +14,7 @@ const LARGEST = 4 * 1024 * 1024
 const ROOM = 100 * 1024 * 1024
 
 /** The public copies of threads. Each is stored as it is sent: packed, since strangers read it on phones. */
-export const addPublishing = async (app: Hono, backend: Backend) => {
+export const addPublishing = async (backend: Backend) => {
   const { store } = backend
   await store.execute(
     `create table if not exists published (
@@ -44,7 +43,7 @@ export const addPublishing = async (app: Hono, backend: Backend) => {
     return String(results[2].rows[0].token)
   }
 
-  post(app, backend, publishThread, { limit: LARGEST }, async ({ threadId, token: known, ...sent }, { uid }) => {
+  post(backend, publishThread, { limit: LARGEST }, async ({ threadId, token: known, ...sent }, { uid }) => {
     const token = await tokenFor(uid, threadId, known)
     const { title, desc, updatedAt, messages } = sent
     const copy = await pack(JSON.stringify({ token, title, desc, updatedAt, messages } satisfies PublicThreadSnapshot))
@@ -59,11 +58,11 @@ export const addPublishing = async (app: Hono, backend: Backend) => {
     return { token }
   })
 
-  post(app, backend, unpublishThread, {}, async ({ token }, { uid }) => {
+  post(backend, unpublishThread, {}, async ({ token }, { uid }) => {
     await store.execute('delete from published where token = ? and uid = ?', [token, uid])
   })
 
-  postForAll(app, readPublicThread, async ({ token }, c) => {
+  postForAll(backend, readPublicThread, async ({ token }, c) => {
     const { rows } = await store.execute('select copy from published where token = ? and length(copy) > 0', [token])
     if (!rows.length) throw new Refusal(404, 'Link inválido ou desativado')
     const copy = new Uint8Array(rows[0].copy as ArrayBuffer)

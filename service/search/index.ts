@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import { deleteSearch, listSearch, saveSearch } from '../../common/console/platform'
 import type { Backend } from '../api/route'
@@ -29,14 +28,14 @@ Páginas encontradas agora (${new Date().toISOString().slice(0, 10)}) para a úl
   ].join('\n')
 
 /** The web search for models that have none of their own. */
-export const openSearch = async (app: Hono, backend: Backend, outside: Outside) => {
+export const openSearch = async (backend: Backend, outside: Outside) => {
   const { settings, store } = backend
   const services = await openServices(store, openKeyBox(settings.data, 'search-keys'), outside, settings)
 
   const only = 'superadmin'
-  postForAdmins(app, backend, listSearch, { only }, async () => ({ providers: await services.list() }))
-  postForAdmins(app, backend, saveSearch, { only }, entry => services.save(entry))
-  postForAdmins(app, backend, deleteSearch, { only }, ({ id }) => services.remove(id))
+  postForAdmins(backend, listSearch, { only }, async () => ({ providers: await services.list() }))
+  postForAdmins(backend, saveSearch, { only }, entry => services.save(entry))
+  postForAdmins(backend, deleteSearch, { only }, ({ id }) => services.remove(id))
 
   return {
     /** What the web says about the last question of a conversation, and the record that names the pages; null for nothing. */

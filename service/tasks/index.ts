@@ -1,4 +1,3 @@
-import type { Hono } from 'hono'
 import {
   connectTasks,
   createTask,
@@ -23,7 +22,7 @@ import { type ConnectionOwner, openConnections } from './connections'
 export const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || ''
 
 /** Makes tasks in the project tools of people and their organisations. */
-export const addTasks = async (app: Hono, backend: Backend, outside: Outside) => {
+export const addTasks = async (backend: Backend, outside: Outside) => {
   const { store, settings, access } = backend
   const keys = openKeyBox(settings.data, 'task-keys')
   const connections = await openConnections({ store, keys, outside, instead: settings.TASK_TOOLS_URL })
@@ -69,7 +68,7 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
     return { source, ...(await connections.open(ownerOf(caller, source)!, provider)) }
   }
 
-  post(app, backend, taskStatus, {}, async (_, caller) => {
+  post(backend, taskStatus, {}, async (_, caller) => {
     const apps = await appsOf(caller)
     const first = apps.find(({ connected }) => connected)?.id
     return {
@@ -80,19 +79,19 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
     }
   })
 
-  post(app, backend, taskMeta, {}, async ({ provider }, caller) => {
+  post(backend, taskMeta, {}, async ({ provider }, caller) => {
     const { boards, me, source } = await inForce(caller, provider)
     const { orgId } = caller.member!
     const organisation = orgId ? await access.organisations.get(orgId) : null
     return { boards: await boards(), orgName: organisation?.name ?? '', me, source }
   })
 
-  post(app, backend, taskMembers, {}, async ({ provider, boardId }, caller) => {
+  post(backend, taskMembers, {}, async ({ provider, boardId }, caller) => {
     const { tool, ask } = await inForce(caller, provider)
     return { members: await tool.members(ask, boardId) }
   })
 
-  post(app, backend, createTask, { limit: 256 * 1024 }, async ({ provider, ...task }, caller) => {
+  post(backend, createTask, { limit: 256 * 1024 }, async ({ provider, ...task }, caller) => {
     const { tool, ask, credentials } = await inForce(caller, provider)
     if (task.desc.length > (tool.longest ?? Number.POSITIVE_INFINITY)) {
       throw new Refusal(400, 'A descrição é longa demais para o {app}: o limite é {n} caracteres.', {
@@ -103,13 +102,13 @@ export const addTasks = async (app: Hono, backend: Backend, outside: Outside) =>
     return { title: task.title, url: await tool.create(ask, task, credentials) }
   })
 
-  post(app, backend, connectTasks, {}, async ({ provider, ...fields }, { uid }) => ({
+  post(backend, connectTasks, {}, async ({ provider, ...fields }, { uid }) => ({
     username: nameOf(await connections.connect(`person:${uid}`, provider, fields)),
   }))
 
-  post(app, backend, disconnectTasks, {}, ({ provider }, { uid }) => connections.disconnect(`person:${uid}`, provider))
+  post(backend, disconnectTasks, {}, ({ provider }, { uid }) => connections.disconnect(`person:${uid}`, provider))
 
-  post(app, backend, preferTasks, {}, async ({ provider, use }, { uid }) => {
+  post(backend, preferTasks, {}, async ({ provider, use }, { uid }) => {
     await store.execute('insert or replace into task_choices values (?, ?, ?)', [uid, provider, use])
   })
 
