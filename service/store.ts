@@ -60,6 +60,11 @@ export const closeStore = async (store: Store) => {
   store.close()
 }
 
+/** Adds a column that a table of an older version lacks, and fills it. It fails where there is one, also since another copy was faster. */
+export const addColumn = async (store: Store, table: string, column: string, ...fill: string[]) => {
+  await store.batch([`alter table ${table} add column ${column}`, ...fill], 'write').catch(() => {})
+}
+
 export const openStore = async (dataFolder: string, server?: { url: string; token?: string }): Promise<Store> => {
   if (server) {
     try {

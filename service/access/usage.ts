@@ -1,7 +1,7 @@
 import type { InStatement, ResultSet } from '@libsql/client'
 import type { Member } from '../api/members'
 import { report } from '../log'
-import type { Store } from '../store'
+import { addColumn, type Store } from '../store'
 
 /** What somebody used of one API in a day. `image` is the API of all pictures. */
 export interface Used {
@@ -85,16 +85,9 @@ export const openUsage = async (store: Store, now = Date.now) => {
       primary key (day, uid, api)
     ) strict, without rowid`,
   )
-  const { rows } = await store.execute(`select name from pragma_table_info('usage')`)
-  for (const column of ['steps', 'asides']) {
-    if (rows.some(({ name }) => name === column)) continue
-    // The table of an older version. Another copy of the service may be adding it in this very moment.
-    await store.execute(`alter table usage add column ${column} integer not null default 0`).catch(() => {})
-  }
-  if (!rows.some(({ name }) => name === 'org')) {
-    const belong = 'update usage set org = (select org_id from members where members.uid = usage.uid)'
-    await store.batch(['alter table usage add column org text', belong], 'write').catch(() => {})
-  }
+  for (const name of ['steps', 'asides']) await addColumn(store, 'usage', `${name} integer not null default 0`)
+  const belong = 'update usage set org = (select org_id from members where members.uid = usage.uid)'
+  await addColumn(store, 'usage', 'org text', belong)
   const write = gather(store)
   const underWay = new Set<Promise<unknown>>()
 

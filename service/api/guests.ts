@@ -1,5 +1,5 @@
 import type { LiveDatabase } from '../hosted/database'
-import type { Store } from '../store'
+import { addColumn, type Store } from '../store'
 import type { Member, Members } from './members'
 
 /** Where it stands who is in a room, and what they are. */
@@ -45,11 +45,8 @@ const areColleagues = (one: Member, other: Member) => !!one.orgId && one.orgId =
 
 export const openGuests = async (store: Store): Promise<Guests> => {
   await store.execute('create table if not exists guests (uid text primary key, room text not null, host text) strict')
-  const { rows: columns } = await store.execute(`select name from pragma_table_info('guests')`)
-  if (!columns.some(({ name }) => name === 'host')) {
-    // Those of an older version are let in anew when they next ask. Another copy may be adding it right now.
-    await store.execute('alter table guests add column host text').catch(() => {})
-  }
+  // Those of an older version are let in anew when they next ask.
+  await addColumn(store, 'guests', 'host text')
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))
   /** Where somebody is a guest, and whose. */
   const placeOf = async (uid: string) => {

@@ -1,5 +1,5 @@
 import type { Role } from '../../common/invites'
-import type { Store } from '../store'
+import { addColumn, type Store } from '../store'
 
 /** What an account may do here. It exists once the account's invitation was accepted. */
 export interface Member {
@@ -68,12 +68,8 @@ export const openMembers = async (store: Store): Promise<Members> => {
     ],
     'write',
   )
-  const { rows: columns } = await store.execute(`select name from pragma_table_info('members')`)
-  for (const column of ['first_email', 'own_email', 'sponsor']) {
-    if (columns.some(({ name }) => name === column)) continue
-    // Of older members nobody knows them. Another copy of the service may be adding the column in this very moment.
-    await store.execute(`alter table members add column ${column} text`).catch(() => {})
-  }
+  // Of older members nobody knows them.
+  for (const name of ['first_email', 'own_email', 'sponsor']) await addColumn(store, 'members', `${name} text`)
   const get = async (uid: string): Promise<Member | null> => {
     const { rows } = await store.execute(
       `select role, org_id as orgId, gone.uid as gone, sponsor from members left join disabled_members gone using (uid)
