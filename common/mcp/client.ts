@@ -1,3 +1,4 @@
+import { orStopped, pause } from '../pause'
 import { McpFailure } from './failure'
 import { type HttpTransport, newHttpTransport } from './http'
 import { greet, type Introduction, NEWEST, newTalk, type Talk } from './talk'
@@ -39,15 +40,6 @@ const meet = async (talk: Talk, caller: Caller, patience: number) => {
   await greet(talk, caller, patience)
   return talk
 }
-
-/** Work that others wait for too: a signal ends the waiting, not the work. */
-const orStopped = <Result>(work: Promise<Result>, signal?: AbortSignal) =>
-  new Promise<Result>((done, fail) => {
-    const stop = () => fail(signal!.reason)
-    if (signal?.aborted) return stop()
-    signal?.addEventListener('abort', stop, { once: true })
-    work.then(done, fail).finally(() => signal?.removeEventListener('abort', stop))
-  })
 
 /** Talks to the tool servers at addresses, and remembers how each of them does. */
 export const newMcpClient = (caller: Caller, patience: { list: number; call: number }) => {
@@ -104,13 +96,13 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
         const params = { notifications: { toolsListChanged: true } }
         return talk.ask('subscriptions/listen', { params, patience: DAY, signal }).then(() => true)
       }
-      for (let pause = 1000; !signal.aborted; pause = Math.min(2 * pause, MINUTE)) {
+      for (let time = 1000; !signal.aborted; time = Math.min(2 * time, MINUTE)) {
         const tells = await using(server, listenOnce, signal).catch(({ reason }: McpFailure) => {
           if (reason === 'login') throw new McpFailure(reason)
           return reason !== 'server'
         })
         if (!tells) return
-        await new Promise(done => setTimeout(done, pause))
+        await pause(time)
       }
     },
 

@@ -1,3 +1,4 @@
+import { pause } from '../pause'
 import { isSafeAddress, urlOf } from './address'
 import { McpFailure } from './failure'
 import { messagesIn, type Resume, readJson } from './reading'
@@ -21,12 +22,6 @@ const follow = async (fetch: typeof globalThis.fetch, url: string, signal: Abort
     throw new McpFailure('moved', { values: { endereco: answer.url } })
   return answer.url
 }
-
-const pause = (time: number, signal: AbortSignal) =>
-  new Promise<void>((done, fail) => {
-    setTimeout(done, time)
-    signal.addEventListener('abort', () => fail(signal.reason), { once: true })
-  })
 
 export interface HttpTransport extends Transport {
   /** Hears what the server says by itself, until the signal. Answers false where it never does. */

@@ -1,3 +1,4 @@
+import { pause } from '../pause'
 import { isRecord } from '../record'
 import { McpFailure } from './failure'
 import type { Sent } from './reading'
@@ -133,7 +134,7 @@ export const newTalk = (
     looked = looked
       .then(look)
       .catch(() => {})
-      .then(() => new Promise(done => setTimeout(done, PAUSE)))
+      .then(() => pause(PAUSE))
   }
 
   transport.hear = message => {

@@ -4,6 +4,7 @@ import { chat } from '../../common/chat'
 import { complaintIn, wordsOf } from '../../common/complaint'
 import type { Completion } from '../../common/completions'
 import { type Body, newForms } from '../../common/forms'
+import { orStopped, pause } from '../../common/pause'
 import { completionIn, wordsIn } from '../../common/reply'
 import type { Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
@@ -136,8 +137,7 @@ export const onceMore = async <Answer>(
     return await asking()
   } catch (error) {
     if (!edition.isDesktop || channel === 'local' || signal.aborted) throw error
-    const stopped = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
-    if (!(await Promise.race([window.velmoraDesktop!.serviceCameBack(begin), stopped]))) throw error
+    if (!(await orStopped(window.velmoraDesktop!.serviceCameBack(begin), signal))) throw error
     return asking()
   }
 }
@@ -231,10 +231,7 @@ const givingWay = async <Answer>(signal: AbortSignal, ask: () => Promise<Answer>
   } catch (error) {
     const { after } = error as RequestError
     if (!after || after > LONGEST_DELAY || !left) throw error
-    await new Promise((done, fail) => {
-      setTimeout(done, after * 1000)
-      signal.addEventListener('abort', () => fail(signal.reason))
-    })
+    await pause(after * 1000, signal)
     return givingWay(signal, ask, left - 1)
   }
 }

@@ -1,6 +1,7 @@
 import { isTooLong } from '../../common/completions'
 import type { Cut } from '../../common/cut'
 import { parsed } from '../../common/json'
+import { pause } from '../../common/pause'
 import type { Refused } from '../../common/route'
 import { refusalText } from '../account/ask'
 import { failure, type Said } from '../kernel/language'
@@ -44,8 +45,6 @@ let leaving = Number.NEGATIVE_INFINITY
 globalThis.addEventListener?.('beforeunload', () => {
   leaving = performance.now()
 })
-
-const pause = (time: number) => new Promise(done => setTimeout(done, time))
 
 /**
  * A window that closes or loads anew loses its connections before it ends: in Firefox at once, however long the next page

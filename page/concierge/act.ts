@@ -52,8 +52,6 @@ export interface Run {
   isInThread?: true
 }
 
-export const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-
 /**
  * A new thread asks first what kind it is, and nothing of it leaves the device before. Whatever sends something there settles
  * that, and the person can change it afterwards. Where they have put something into it, only they do.

@@ -1,4 +1,5 @@
 import { ACTIONS, type ActionId } from '../../common/concierge'
+import { orStopped } from '../../common/pause'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -34,8 +35,7 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
   }
   let result: Result
   try {
-    const late = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
-    result = (await Promise.race([run(), late])) ?? {}
+    result = (await orStopped(run(), signal)) ?? {}
     card.status = 'feita'
   } catch (error) {
     const { message, dados } = error as NotDone

@@ -1,3 +1,4 @@
+import { pause } from '../../common/pause'
 import { fixRequest } from '../chat/request'
 import { sendAlong, sendPrompt } from '../chat/send'
 import { wordsOf } from '../chat/transcript'
@@ -9,7 +10,7 @@ import { isAsking } from '../mcp/agent/calls'
 import { pictureAddress } from '../pictures/card'
 import { isHeard } from '../threads/kind'
 import type { Thread } from '../threads/thread'
-import { type At, follow, inThread, NotDone, pause, settleKind } from './act'
+import { type At, follow, inThread, NotDone, settleKind } from './act'
 import { isSaid } from './said'
 
 /* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */

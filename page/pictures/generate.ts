@@ -1,3 +1,4 @@
+import { pause } from '../../common/pause'
 import { makePicture, pictureStatus, type WantedPicture } from '../../common/pictures'
 import { askCloud } from '../chat/client'
 import type { ModelRequest } from '../chat/request'
@@ -6,19 +7,6 @@ import { failure } from '../kernel/language'
 const EVERY = 5000
 /** About two minutes. */
 const MOST = 24
-
-const pause = (signal: AbortSignal) =>
-  new Promise<void>((done, fail) => {
-    const stop = () => {
-      clearTimeout(waking)
-      fail(signal.reason)
-    }
-    const waking = setTimeout(() => {
-      signal.removeEventListener('abort', stop)
-      done()
-    }, EVERY)
-    signal.addEventListener('abort', stop, { once: true })
-  })
 
 /**
  * Has a model make a picture, and gives its address. An API that takes its time gives a task, which is noted in `wanted` and
@@ -38,7 +26,7 @@ export const generateImage = async (
     began()
   }
   for (let asked = 0; asked < MOST; asked++) {
-    await pause(signal)
+    await pause(EVERY, signal)
     // A question that got lost in between takes nothing away from the picture.
     const answer = await askCloud(pictureStatus, wanted.task!, request, signal).catch(() => null)
     signal.throwIfAborted()

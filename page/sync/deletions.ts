@@ -1,3 +1,4 @@
+import { orStopped } from '../../common/pause'
 import { clock, now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
@@ -186,11 +187,10 @@ export const wipe = async ({ live, at }: Session) => {
   // Some may have a time that is yet to come, from a device whose clock is fast.
   const time = Math.max(now(), ...[...state.threads, ...state.folders].map(({ updatedTs = 0 }) => updatedTs + 1))
   const signal = AbortSignal.timeout(15_000)
-  const late = new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)))
   // A transaction, unlike a plain write, is not sent later on, when the person has been told that it failed.
   // It is never set back either: devices that heard of a later time would follow nothing of what comes after this one.
   const mark = (last: number | null) => (signal.aborted ? undefined : Math.max(time, (last ?? 0) + 1))
-  const { snapshot } = await Promise.race([live.runTransaction(at('wipedTs'), mark, { applyLocally: false }), late])
+  const { snapshot } = await orStopped(live.runTransaction(at('wipedTs'), mark, { applyLocally: false }), signal)
   const wipedTs = snapshot.val()
   // The time goes along: sent again after a broken connection, it is too old, and nothing newer is erased.
   const nothing = {
@@ -202,5 +202,5 @@ export const wipe = async ({ live, at }: Session) => {
     folders: Object.fromEntries(DEFAULT_FOLDERS.map(one => [one.id, toCloud({ ...one, updatedTs: wipedTs + 1 })])),
     deletedFolders: null,
   }
-  await Promise.race([live.update(at(), nothing), late])
+  await orStopped(live.update(at(), nothing), signal)
 }

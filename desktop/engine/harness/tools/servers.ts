@@ -1,6 +1,7 @@
 import { heardOf } from '../../../../common/mcp/heard'
 import type { ToolServers } from '../../../../common/mcp/summary'
 import { patternOf } from '../../../../common/mcp/summary'
+import { orStopped } from '../../../../common/pause'
 import { serverCard } from '../../cards'
 import type { Tool } from './tool'
 
@@ -30,12 +31,7 @@ export const toolsOfServers = (servers: ToolServers, others: number): Tool[] => 
         description: description || `Ferramenta do servidor MCP ${server}`,
         parameters,
         asks: given => serverCard(server, nome, given),
-        run: (given, { signal }) =>
-          new Promise((done, fail) => {
-            // The server may go on; nobody waits for it any more.
-            signal.addEventListener('abort', () => fail(signal.reason), { once: true })
-            servers.chamarTool(server, nome, given, signal).then(text => done(text ?? ''), fail)
-          }),
+        run: (given, { signal }) => orStopped(servers.chamarTool(server, nome, given, signal), signal),
       }
     }),
   )
