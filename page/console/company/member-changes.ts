@@ -54,18 +54,21 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
   return (await pickOrganisation(t('Empresa para este usuário:'), all, orgId)) ?? undefined
 }
 
-/** Who runs an organisation names none, since it's always theirs. */
-export const giveRole = (member: MemberEntry, role: Role, orgId: string | null) => {
+/** Who runs an organisation names none, since it's always theirs. Answers whether the role was given. */
+export const giveRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
   const place = role === 'domestic' ? null : (orgId ?? member.orgId)
-  return showChange(member, { role, orgId: place }, () => change(setUserRole, { uid: member.uid, role, orgId }))
+  const isDone = await showChange(member, { role, orgId: place }, () =>
+    change(setUserRole, { uid: member.uid, role, orgId }),
+  )
+  void Promise.all([members.load(), organisations.load()])
+  return isDone
 }
 
 export const adminSetRole = async (member: MemberEntry, role: Role) => {
   const orgId = await organisationFor(member, role)
   // The list shows the role that they still have.
-  if (orgId === undefined) return redraw()
-  await giveRole(member, role, orgId)
-  await members.load()
+  if (orgId === undefined) redraw()
+  else await giveRole(member, role, orgId)
 }
 
 export const adminToggleDisable = async (member: MemberEntry, disabled: boolean) => {

@@ -1,30 +1,18 @@
 import type { MemberEntry } from '../../../common/console/people'
 import type { Role } from '../../../common/invites'
-import { sure } from '../../kernel/dialog'
 import { bound } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { bare } from '../../kernel/text'
-import { members, organisations, placeOf } from './lists'
-import { giveRole, mayChange } from './member-changes'
+import { members, placeOf } from './lists'
+import { adminSetRole, giveRole, mayChange } from './member-changes'
 import { memberName } from './members'
 import { who } from './person'
 import { papelLabel, seesPlatform } from './role'
 
 /** As many accounts as are offered at once. */
 const OFFERED = 6
-
-const setRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
-  const isDone = await giveRole(member, role, orgId)
-  void Promise.all([members.load(), organisations.load()])
-  return isDone
-}
-
-const remove = async (member: MemberEntry) => {
-  const question = t('Remover este usuário da empresa? Ele perde o acesso às APIs e cotas dela.')
-  if (await sure(question, t('Remover'), true)) await setRole(member, 'domestic', null)
-}
 
 const person = (member: MemberEntry, note: string, beside: unknown = nothing) => html`<tr>
   <td>${who(member.name || member.email || member.uid, memberName(member), note)}</td>
@@ -38,7 +26,7 @@ export const organisationPeople = (orgId: string) => {
   const add = (role: Role, member: MemberEntry, label: string, short: unknown) => {
     const take = async () => {
       const { wanted } = search
-      if ((await setRole(member, role, orgId)) && search.wanted === wanted) search.wanted = ''
+      if ((await giveRole(member, role, orgId)) && search.wanted === wanted) search.wanted = ''
       redraw()
     }
     return html`<button class="btn small" type="button" title=${label} aria-label=${label} @click=${take}>${short}</button>`
@@ -86,7 +74,7 @@ export const organisationPeople = (orgId: string) => {
           member,
           t(papelLabel(member.role)),
           mayChange(member)
-            ? html`<button class="btn small quiet ends" type="button" @click=${() => remove(member)}>Remover</button>`
+            ? html`<button class="btn small quiet ends" type="button" @click=${() => adminSetRole(member, 'domestic')}>Remover</button>`
             : nothing,
         )
 
