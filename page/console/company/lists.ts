@@ -32,9 +32,10 @@ export type Limits = Omit<Profiles, 'orgId'>
  * platform has. An organisation's own administrator always means theirs.
  */
 export const limitsOf = (orgId: string | null) => {
-  const scope = seesPlatform() ? (orgId ? { orgId } : null) : viewedScope()
-  return newSource(`limits/${scope?.orgId ?? ''}`, async (): Promise<Limits> => {
-    if (scope) return ask(roleProfiles, scope)
+  const scope = viewedScope(orgId)
+  const isPlatform = seesPlatform() && !orgId
+  return newSource(`limits/${scope.orgId ?? ''}`, async (): Promise<Limits> => {
+    if (!isPlatform) return ask(roleProfiles, scope)
     return { ...(await ask(listFeatures, {})), roleGrants: {}, roleFeatures: {} }
   })
 }

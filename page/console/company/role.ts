@@ -21,8 +21,11 @@ export const shownRole = () => (state.viewAs?.role ?? state.adminRole) as Role |
 export const seesPlatform = () => shownRole() === 'superadmin'
 export const mayOpenConsole = () => ['superadmin', 'orgadmin'].includes(shownRole())
 
-/** The organisation to name to the service: the one that a SuperAdmin looks at. Who runs one never names it. */
-export const viewedScope = () => (state.viewAs ? { orgId: state.viewAs.orgId } : {})
+/** The organisation to name to the service: the one that a SuperAdmin looks at, or has chosen. Who runs one never names it. */
+export const viewedScope = (chosen?: string | null) => {
+  const orgId = state.viewAs?.orgId ?? (seesPlatform() && chosen)
+  return orgId ? { orgId } : {}
+}
 
 const LABELS: Record<string, string> = {
   superadmin: 'SuperAdmin',

@@ -38,9 +38,7 @@ export const chosen = ownState('distribution', () => ({
   scope: 'global' as Scope,
 }))
 
-export const distribution = newSource('distribution', () =>
-  ask(readDistribution, seesPlatform() && chosen.orgId ? { orgId: chosen.orgId } : viewedScope()),
-)
+export const distribution = newSource('distribution', () => ask(readDistribution, viewedScope(chosen.orgId)))
 
 const isOther = newWatch()
 

@@ -23,10 +23,7 @@ import { saveOver } from '../company/saving'
 /** The organisation whose instructions a SuperAdmin writes; empty for the platform's. */
 export const chosen = ownState('instructions', () => ({ orgId: '' }))
 
-const scope = () => {
-  if (!seesPlatform()) return viewedScope()
-  return chosen.orgId ? { ...chosen } : {}
-}
+const scope = () => viewedScope(chosen.orgId)
 
 /** What is stored. Only organisations have a profile; a text tells why theirs can't be shown. */
 export const instructions = () => {
