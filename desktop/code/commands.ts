@@ -56,10 +56,7 @@ const shellFor = (command: string): [string, string[]] =>
     : ['/bin/sh', ['-c', command]]
 
 /** Runs one command of the person's at a time. Two in one folder would get in each other's way. */
-export const newCommands = (
-  folders: Folders,
-  account: Account,
-): Pick<VelmoraCode, 'termRun' | 'termStop' | 'termSaid' | 'termForget' | 'onTermData' | 'onTermEnd'> => {
+export const newCommands = (folders: Folders, account: Account) => {
   const chunks = newNotice<[TerminalChunk]>()
   const ends = newNotice<[TerminalEnd]>()
   let current: Program | undefined
@@ -122,5 +119,5 @@ export const newCommands = (
     },
     onTermData: chunks.on,
     onTermEnd: ends.on,
-  }
+  } satisfies Partial<VelmoraCode>
 }

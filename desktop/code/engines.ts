@@ -13,10 +13,8 @@ interface Options {
   host: EngineHost
 }
 
-type EngineCalls = Pick<VelmoraCode, 'start' | 'stop' | 'status' | 'request' | 'subscribe' | 'onEvent' | 'onError'>
-
 /** Lets the page work with one engine at a time: the one that was started last. */
-export const newEngines = ({ engines, account, host }: Options): EngineCalls => {
+export const newEngines = ({ engines, account, host }: Options) => {
   const events = newNotice<[EngineEvent]>()
   const errors = newNotice<[string]>()
   const log = newLog()
@@ -62,5 +60,5 @@ export const newEngines = ({ engines, account, host }: Options): EngineCalls => 
     },
     onEvent: events.on,
     onError: errors.on,
-  }
+  } satisfies Partial<VelmoraCode>
 }

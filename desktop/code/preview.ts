@@ -50,7 +50,7 @@ const serve = async (folder: string) => {
  * Serves one project's files to its preview, at an address of its own: what a model wrote runs there, and reaches nothing of
  * the program.
  */
-export const newPreview = (folders: Folders, account: Account): Pick<VelmoraCode, 'previewStart' | 'previewStop'> => {
+export const newPreview = (folders: Folders, account: Account) => {
   let running: { folder: string; served: ReturnType<typeof serve> } | undefined
 
   const stop = async () => {
@@ -72,5 +72,5 @@ export const newPreview = (folders: Folders, account: Account): Pick<VelmoraCode
       return { base: (await running.served).base }
     },
     previewStop: stop,
-  }
+  } satisfies Partial<VelmoraCode>
 }

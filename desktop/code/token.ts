@@ -35,7 +35,7 @@ export const newDeviceToken = (file: string, keychain: Keychain, account: Accoun
   }
   account.onChange(id => void (id === null ? clear() : get()).catch(() => {}))
 
-  const calls: Pick<VelmoraCode, 'tokenSet' | 'tokenHas' | 'tokenClear'> = {
+  const calls = {
     async tokenSet(given) {
       const token = `${given}`.trim()
       if (!token.startsWith(DEVICE_TOKEN) || !account.id) throw new Error('Token de dispositivo inválido.')
@@ -47,6 +47,6 @@ export const newDeviceToken = (file: string, keychain: Keychain, account: Accoun
     },
     tokenHas: async () => !!(await get()),
     tokenClear: clear,
-  }
+  } satisfies Partial<VelmoraCode>
   return { get, calls }
 }
