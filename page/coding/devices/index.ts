@@ -2,27 +2,17 @@ import './devices.css'
 import { type Device, listDeviceTokens } from '../../../common/devices'
 import { ask } from '../../account/ask'
 import { edition } from '../../account/settings'
+import { attempt, newSource } from '../../account/source'
 import { sure } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
-import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { html, nothing } from '../../kernel/markup'
+import { state } from '../../kernel/state'
 import { settingsTabs } from '../../settings/dialog'
 import { isThisDevice, revokeDevice } from '../device'
 
-/** The machines whose agents use the account's models; a text says why they are unknown, and null that nobody looked. */
-const own = accountState(() => ({ devices: null as Device[] | string | null }))
-
-const listDevices = async () => {
-  const { currentUser } = state
-  const found = await ask(listDeviceTokens, {}).then(
-    ({ tokens }) => tokens,
-    (error: Error) => error.message,
-  )
-  if (state.currentUser !== currentUser) return
-  own.devices = found
-  redraw()
-}
+/** The machines whose agents use the account's models. */
+const devices = newSource('devices', async () => (await ask(listDeviceTokens, {})).tokens)
 
 const revoke = async ({ id, name }: Device) => {
   const question = t(
@@ -32,13 +22,7 @@ const revoke = async ({ id, name }: Device) => {
     },
   )
   if (!(await sure(question, t('Revogar'), true))) return
-  try {
-    await revokeDevice(id)
-    await listDevices()
-  } catch (error) {
-    own.devices = (error as Error).message
-    redraw()
-  }
+  if (await attempt(() => revokeDevice(id))) await devices.load()
 }
 
 const row = (device: Device) => {
@@ -54,14 +38,14 @@ const row = (device: Device) => {
 }
 
 const list = () => {
-  const { devices } = own
-  if (typeof devices === 'string') {
-    return html`<p class="says-bad" role="alert">${devices}</p>
-      <button class="btn small" @click=${listDevices}>Tentar novamente</button>`
+  const { value, failure, load } = devices
+  if (failure) {
+    return html`<p class="says-bad" role="alert">${failure}</p>
+      <button class="btn small" @click=${load}>Tentar novamente</button>`
   }
-  if (!devices) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Carregando…</span></p>`
-  return devices.length
-    ? html`<ul class="devices">${devices.map(row)}</ul>`
+  if (!value) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Carregando…</span></p>`
+  return value.length
+    ? html`<ul class="devices">${value.map(row)}</ul>`
     : html`<p class="faint">Nenhum computador ainda. O primeiro aparece quando você abre uma pasta no módulo de código.</p>`
 }
 
@@ -71,7 +55,7 @@ settingsTabs.add({
   order: 50,
   icon: 'monitor-smartphone',
   when: () => !!edition.backend && !state.currentUser?.guest,
-  onShow: listDevices,
+  onShow: devices.load,
   view: () => html`
     <h3>Dispositivos</h3>
     <p class="muted settings-note">
