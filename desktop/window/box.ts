@@ -21,6 +21,7 @@ interface Bounds {
   top: number
   width: number
   height: number
+  windowState: string
 }
 
 const [WIDTH, HEIGHT] = [520, 400]
@@ -35,7 +36,7 @@ const listenToButtons = () => {
   addEventListener('keydown', ({ key }) => key === 'Escape' && tell(''))
 }
 
-const windowOf = ({ send }: Browser, { targetId }: Page) =>
+export const windowOf = ({ send }: Browser, { targetId }: Page) =>
   send<{ windowId: number; bounds: Bounds }>('Browser.getWindowForTarget', { targetId })
 
 /** Puts a window into the middle of the main one. */
@@ -44,6 +45,12 @@ const centre = async (browser: Browser, page: Page, high = HEIGHT, lowest = Numb
   const [x, y] = [left + (width - WIDTH) / 2, Math.min(top + (height - high) / 2, lowest - high)].map(Math.round)
   const bounds = { left: Math.max(x, 0), top: Math.max(y, 0), width: WIDTH, height: high }
   await browser.send('Browser.setWindowBounds', { windowId: (await windowOf(browser, page)).windowId, bounds })
+}
+
+/** Has a window answer something by a function that runs there. */
+const answerOf = async <Answer>({ send }: Browser, { sessionId }: Page, run: () => Answer | Promise<Answer>) => {
+  const script = { expression: `(${run})()`, awaitPromise: true, returnByValue: true }
+  return (await send<{ result: { value: Answer } }>('Runtime.evaluate', script, sessionId)).result.value
 }
 
 /** Runs in the box: how much of what is asked doesn't enlarge, and how high the screen is. */
@@ -55,18 +62,13 @@ const measure = async () => {
 
 /** Makes a box as high as what it asks, as far as the screen goes. */
 const enlarge = async (browser: Browser, page: Page) => {
-  const script = { expression: `(${measure})()`, awaitPromise: true, returnByValue: true }
-  const { result } = await browser.send<{ result: { value: number[] } }>('Runtime.evaluate', script, page.sessionId)
-  const [missing, most] = result.value
+  const [missing, most] = await answerOf(browser, page, measure)
   if (missing > 0) await centre(browser, page, Math.min(HEIGHT + missing, most), most)
 }
 
 /** The language that the page speaks at the moment. */
-export const languageOf = async ({ send, main }: Browser) => {
-  const expression = 'document.documentElement.lang'
-  const { result } = await send<{ result: { value?: string } }>('Runtime.evaluate', { expression }, main.sessionId)
-  return result.value || 'pt'
-}
+export const languageOf = async (browser: Browser) =>
+  (await answerOf(browser, browser.main, () => document.documentElement.lang)) || 'pt'
 
 export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
   const language = await languageOf(browser)

@@ -4,7 +4,7 @@ import { hasScreen, openAddress } from '../../service/browser'
 import type { Door } from '../door'
 import { translated } from '../language'
 import { guardAddresses } from './addresses'
-import { languageOf, openBox } from './box'
+import { languageOf, openBox, windowOf } from './box'
 import { type Bridges, connectBridges } from './bridges'
 import type { Browser } from './browser'
 import { forgetDoubtful } from './doubtful'
@@ -63,12 +63,9 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
   let picking = new AbortController()
 
   const focus = async () => {
-    const { main, send } = await starting
-    const { targetId } = main
-    const { windowId, bounds } = await send<{ windowId: number; bounds: { windowState: string } }>(
-      'Browser.getWindowForTarget',
-      { targetId },
-    )
+    const browser = await starting
+    const { main, send } = browser
+    const { windowId, bounds } = await windowOf(browser, main)
     if (bounds.windowState === 'minimized') {
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
     }
