@@ -88,6 +88,8 @@ export const keepPromptSoon = () => {
 export const activate = (thread: Thread) => {
   keepPrompt()
   state.activeThreadId = thread.id
+  state.currentChatMessages = thread.messages
+  state.currentThreadAttachments = thread.attachments
   state.promptText = takeDraft(thread.id)
   discardVirginThreads(thread.id)
   applyThreadKind()
@@ -101,6 +103,8 @@ export const deactivate = () => {
   state.promptText = takeDraft(null)
   discardVirginThreads()
   state.activeThreadId = null
+  state.currentChatMessages = []
+  state.currentThreadAttachments = []
   // The next prompt begins a thread of its own, and owes nothing to the mode or the server of this one.
   applyThreadKind()
   changes.tell(null)

@@ -148,6 +148,9 @@ declare module '../kernel/state' {
     threads: Thread[]
     /** The open thread, or null on the grid. */
     activeThreadId: number | null
+    /** The open thread's own list, not a copy. */
+    currentChatMessages: ChatMessage[]
+    currentThreadAttachments: ThreadAttachment[]
     /** What stands in the prompt box. */
     promptText: string
     /** The open thread's mode. */
@@ -159,6 +162,8 @@ declare module '../kernel/state' {
 accountState(() => ({
   threads: [],
   activeThreadId: null,
+  currentChatMessages: [],
+  currentThreadAttachments: [],
   promptText: '',
   currentMode: 'texto',
   trackerEnabled: false,
