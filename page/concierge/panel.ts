@@ -9,7 +9,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { textBox } from '../kernel/text-box'
-import { activeThread, getThreadKind } from '../threads/thread'
+import { activeThread, isVault } from '../threads/thread'
 import { ACOES } from './catalogue'
 import { interromperCadeia } from './chain'
 import { askHere, conciergeLines, summaryOf } from './conversation'
@@ -122,7 +122,7 @@ const form = (talk: Talk) => html`<form
 
 /** Whoever writes in a private thread might take this for a part of it. */
 const whereItGoes = () =>
-  getThreadKind(activeThread()) === 'cofre'
+  isVault(activeThread())
     ? html`<p class="fine goes">A thread aberta é Modo Cofre, mas o que você escreve aqui vai para a IA na nuvem.</p>`
     : nothing
 

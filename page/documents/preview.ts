@@ -4,7 +4,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html } from '../kernel/markup'
 import { onThreadChange } from '../threads/open'
-import { activeThread, getThreadKind, type ThreadAttachment } from '../threads/thread'
+import { activeThread, isVault, type ThreadAttachment } from '../threads/thread'
 import { isPicture } from './files'
 import { showStored } from './sent-files'
 
@@ -26,7 +26,7 @@ const inside = (file: ThreadAttachment) => {
   }
   // What was saved from a preview is a page or a drawing, and shows as such.
   if (generated && content) {
-    const isPrivate = getThreadKind(activeThread()) === 'cofre'
+    const isPrivate = isVault(activeThread())
     // Nobody asked for it: the pointer only came by.
     return previewFrame(content, isPrivate, !isPrivate, '')
   }

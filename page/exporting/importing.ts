@@ -17,7 +17,7 @@ import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 import { readSaved } from './saved'
 
 /** Adds the tags that a thread lacks, and answers them. What else comes of the import will stand at the thread's end. */
@@ -85,7 +85,7 @@ const note = (thread: Thread, knowledge: Knowledge) =>
 
 /** Brings what was said in one thread into another one. */
 export const importThreadKnowledge = async (source: Thread, target: Thread) => {
-  if (getThreadKind(source) === 'cofre' && getThreadKind(target) !== 'cofre') {
+  if (isVault(source) && !isVault(target)) {
     return tell(
       t(
         'A thread "{titulo}" é Modo Cofre: o conteúdo dela nunca sai deste aparelho.\n\nPara importar, abra uma thread em Modo Cofre.',
@@ -152,7 +152,7 @@ export const importMemoryFromFile = async (file: File, target: Thread) => {
     failed: erro =>
       saying(
         { text: 'Erro ao processar arquivo: {erro}', values: { erro } },
-        ...(getThreadKind(target) === 'cofre'
+        ...(isVault(target)
           ? ['\n\n', { text: 'Verifique se o Ollama está rodando (Configurações → Servidor local → Testar conexão).' }]
           : []),
       ),

@@ -5,7 +5,7 @@ import { escapeHtml } from '../kernel/text'
 import { countText } from '../threads/cards'
 import { threadCode } from '../threads/code'
 import { type ChatMessage, storedForm } from '../threads/message'
-import { getThreadKind, readDate, type Thread } from '../threads/thread'
+import { isVault, readDate, type Thread } from '../threads/thread'
 import css from './export.css?inline'
 import { vxExportMessage } from './message'
 import script from './page-script.js?raw'
@@ -23,7 +23,7 @@ const chip = (text: string, plain = true) =>
 const headCard = (thread: Thread) => {
   const stars = Math.min(5, Math.round(thread.rating))
   const chips = [
-    chip(getThreadKind(thread) === 'cofre' ? t('Modo Cofre') : t('Sincronizada'), false),
+    chip(isVault(thread) ? t('Modo Cofre') : t('Sincronizada'), false),
     chip(countText(thread.messages.length)),
     chip(`${t('Atualizado:')} ${readDate(thread.updatedAt)}`),
     ...thread.tags.map(tag => chip(tag, false)),

@@ -3,7 +3,7 @@ import { ask } from '../account/ask'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { providerFor } from '../threads/kind'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 import { deviceStatus } from './device-graph'
 
 /** Where knowledge lies: in a base of the service, or in a thread's graph on this device. */
@@ -35,7 +35,7 @@ export const knowledgeId = ({ bornId, id }: Thread) => bornId ?? id
  * because the account has no other API. Without a thread, whether this is so for new ones.
  */
 export const staysHere = (thread?: Thread) =>
-  getThreadKind(thread) === 'cofre' || (state.providersRegistroCarregado && providerFor(thread)?.provider === 'local')
+  isVault(thread) || (state.providersRegistroCarregado && providerFor(thread)?.provider === 'local')
 
 /** The base of the thread alone. */
 export const ownBase = (thread: Thread): Base => ({

@@ -9,7 +9,7 @@ import { getCurrentImageModel, getCurrentImageProvider } from '../models/provide
 import { clockOf } from '../threads/changes'
 import { type ChatMessage, newMessage, replaceFields, saying } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 import { generateImage } from './generate'
 
 /** What a picture of this thread is asked for with, as everything is chosen now. */
@@ -34,7 +34,7 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
 /** Answers a prompt with a picture. Pictures are made in the cloud: what a Vault thread asks for stays with its own model. */
 export const requestImageGeneration = (prompt: Prompt) => {
   const { thread, text } = prompt
-  if (getThreadKind(thread) === 'cofre') {
+  if (isVault(thread)) {
     coopToast(
       t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.'),
     )

@@ -6,13 +6,13 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { newWork } from '../kernel/work'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 import { copyField } from './copy-field'
 import { isPrivate, publicThreadLink, publicThreadPublish, publicThreadUnpublish } from './links'
 
 /** What the person is told of a thread that may not be published. */
 const refusal = (thread: Thread) =>
-  getThreadKind(thread) === 'cofre'
+  isVault(thread)
     ? t('Threads em Modo Cofre não podem ter link público:\no conteúdo delas nunca sai deste aparelho.')
     : t('Este é um ramo privado.\n\nPara publicar, use a thread de origem, que é Sincronizada.')
 

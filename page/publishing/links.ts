@@ -6,13 +6,13 @@ import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { allRead } from '../threads/load'
 import { saveThread } from '../threads/store'
-import { dateText, getThreadKind, type Thread } from '../threads/thread'
+import { dateText, isVault, type Thread } from '../threads/thread'
 import { publicMessages } from './public'
 
 export const publicThreadLink = (token: string) => `${edition.web}/t/${token}`
 
 /** Whether a thread may have readers at all. What is private never leaves, whatever it was before. */
-export const isPrivate = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.branchOf
+export const isPrivate = (thread: Thread) => isVault(thread) || !!thread.branchOf
 
 /** Takes a public copy away, at once or with the next connection. */
 const takeAway = newErrands('velmora-unpublish', async token => {

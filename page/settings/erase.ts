@@ -15,7 +15,7 @@ import { changeFolders, DEFAULT_FOLDERS } from '../threads/folder'
 import { allRead } from '../threads/load'
 import { stepsKey } from '../threads/steps'
 import { dropThreads } from '../threads/store'
-import { getThreadKind } from '../threads/thread'
+import { isVault } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
 
 /** The button of each shows that it runs, and both rest meanwhile. */
@@ -55,7 +55,7 @@ const clearCache = async () => {
     )
   }
   await allRead()
-  const vault = state.threads.filter(thread => getThreadKind(thread) === 'cofre')
+  const vault = state.threads.filter(isVault)
   const question = t(
     'Descartar a cópia local e baixar tudo de novo da nuvem?\n\nNada é perdido: as threads sincronizadas voltam do servidor.\nPreservados neste aparelho: {n} thread(s) em Modo Cofre e os anexos/imagens.',
     { n: vault.length },

@@ -8,7 +8,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { ownState, state } from '../kernel/state'
 import { openThreadContextModal } from '../naming/directive'
-import { activeThread, getThreadKind } from '../threads/thread'
+import { activeThread, isVault } from '../threads/thread'
 import type { Skill } from './catalogue'
 import { importSkills, skillsExportar } from './file'
 import {
@@ -126,7 +126,7 @@ const save = async (event: Event, skill: Skill | null) => {
 
 /** Whoever writes one beside a Vault thread may have that thread's words in mind. */
 const leaves = () =>
-  fbAuthAvailable() && getThreadKind(activeThread()) === 'cofre'
+  fbAuthAvailable() && isVault(activeThread())
     ? html`<p class="faint">A thread aberta é Modo Cofre, mas uma skill vai para a sua conta e para a IA das suas outras threads.</p>`
     : nothing
 

@@ -4,7 +4,7 @@ import { fixRequest } from '../chat/request'
 import { now } from '../kernel/clock'
 import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 import { accountValue } from './account-value'
 import { STYLE_PRESETS } from './tones'
 
@@ -103,7 +103,7 @@ export const styleRegisterRating = (rating: number, aiText: string, thread: Thre
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 600)
-  if (!(rating >= 1 && rating <= 5) || !t || getThreadKind(thread) === 'cofre' || needsKind(thread)) return
+  if (!(rating >= 1 && rating <= 5) || !t || isVault(thread) || needsKind(thread)) return
   change({ rated: { r: Math.round(rating), t, ts: now() } })
   const { samples, sinceRegen } = state.styleProfile
   if (sinceRegen < STYLE_REGEN_EVERY || samples.length < STYLE_MIN_SAMPLES) return

@@ -4,7 +4,7 @@ import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { followWipes, knownOf, readDeletions, recallWipe, rememberDeletion, wipe } from './deletions'
 import { followFolders, mergeFolders } from './folders'
@@ -137,7 +137,7 @@ const sync = {
     const { syncId: id, updatedTs } = thread
     // One that was never used is taken up by nobody, and another device may hold a draft for it.
     if (!id || isVirginThread({ ...thread, id: 0 })) return
-    const isPrivate = getThreadKind(thread) === 'cofre'
+    const isPrivate = isVault(thread)
     await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), isPrivate, ...knownOf(thread) })
   },
   /**

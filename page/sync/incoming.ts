@@ -2,13 +2,13 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { becomeThread, joinThreads } from '../threads/join'
 import { addThread, readAgain, storeThreads, threadGone } from '../threads/store'
-import { getThreadKind, type Thread, threadById, wholeThread } from '../threads/thread'
+import { isVault, type Thread, threadById, wholeThread } from '../threads/thread'
 import { isVirginThread } from '../threads/virgin'
 import { fromCloud } from './record'
 import type { Session } from './session'
 
 /** A Vault thread never hears of the cloud, nor does one that was, until it has found its way back there. */
-export const isApart = (thread: Thread) => getThreadKind(thread) === 'cofre' || !!thread.unsent?.apart
+export const isApart = (thread: Thread) => isVault(thread) || !!thread.unsent?.apart
 
 /** The thread that the cloud holds under this name. */
 export const threadOf = (syncId: string, tree: unknown): Thread => {

@@ -5,14 +5,14 @@ import { state } from '../kernel/state'
 import { joinThreads } from '../threads/join'
 import { needsKind } from '../threads/kind'
 import { storeThreads } from '../threads/store'
-import { getThreadKind, type Thread, wholeThread } from '../threads/thread'
+import { isVault, type Thread, wholeThread } from '../threads/thread'
 import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
 import { notStored, type Session } from './session'
 
 /** Whether a thread goes to the cloud. Until its person has chosen that, nothing of it does: neither files nor a name. */
 export const isSyncable = (thread: Thread) =>
-  getThreadKind(thread) !== 'cofre' &&
+  !isVault(thread) &&
   !needsKind(thread) &&
   // A guest's copy of somebody else's room goes up with the save that ends the session.
   !(thread.coopGuest && services.coop?.coopIsActive(thread))

@@ -11,7 +11,7 @@ import { addLog } from '../threads/log'
 import { type ChatMessage, newMessage, replaceFields, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
-import { getThreadKind } from '../threads/thread'
+import { isVault } from '../threads/thread'
 import { taskAppById } from './apps'
 import { making, rememberChoices, type TaskFlow } from './flow'
 import { cardFields } from './stored-card'
@@ -19,7 +19,7 @@ import { cardFields } from './stored-card'
 /** Whether the person wants what may be more than they think. */
 const agrees = async (flow: TaskFlow) => {
   const { name: app } = taskAppById(flow.app)
-  if (getThreadKind(flow.thread) === 'cofre') {
+  if (isVault(flow.thread)) {
     const question = t(
       'Enviar esta task para o {app}?\n\nEsta thread é privada (Modo Cofre). O título, a descrição, o responsável e o prazo que estão no formulário saem deste aparelho e vão, pelo servidor do Velmora, para o {app}. O resto da conversa fica aqui.',
       { app },

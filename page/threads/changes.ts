@@ -1,7 +1,7 @@
 import { absent, printOf } from '../../common/print'
 import { now } from '../kernel/clock'
 import { type ChatMessage, newMessage } from './message'
-import { getThreadKind, type Thread } from './thread'
+import { isVault, type Thread } from './thread'
 
 /** These have rules of their own, or belong to this device's copy alone. */
 const APART = new Set(['id', 'bornId', 'syncId', 'messages', 'removed', 'updatedTs', 'sentTs', 'unsent'])
@@ -78,7 +78,7 @@ export const noteChanges = (thread: Thread, before: Thread) => {
     thread.unsent ??= {}
   }
   const fields = { ...changedFields(thread, before), ...thread.unsent?.fields }
-  const apart = thread.unsent?.apart || getThreadKind(thread) === 'cofre'
+  const apart = thread.unsent?.apart || isVault(thread)
   if (!thread.unsent && !messages.size && !Object.keys(fields).length) return
   const isKnown = thread.sentTs || thread.unsent?.fields
   // A thread that the cloud never had goes up whole, and a Vault thread not at all.

@@ -9,7 +9,7 @@ import { DRAFTS, followDraft, recallDrafts } from './drafts'
 import { keepLastWords, takeLastWords } from './last-words'
 import { loadData, loadDocuments, oncePerSignIn } from './load'
 import { deactivate, keepPrompt, resumeOpenChat } from './open'
-import { getThreadKind } from './thread'
+import { isVault } from './thread'
 
 /** Reads the account's threads, until the device gives them or the person goes on without. */
 const load = oncePerSignIn(async () => {
@@ -61,7 +61,7 @@ let isAsked = false
 
 /** Private threads are nowhere else, and a browser that runs out of room clears what it wasn't asked to keep. */
 onWritten(() => {
-  if (isAsked || !state.threads.some(thread => getThreadKind(thread) === 'cofre')) return
+  if (isAsked || !state.threads.some(isVault)) return
   isAsked = true
   void navigator.storage?.persist()
 })

@@ -12,7 +12,7 @@ import { restoreThreadMode } from './modes'
 import { takeFromCloud } from './remains'
 import { sayIn } from './say'
 import { saveThread } from './store'
-import { activeThread, getThreadKind, type Thread, type ThreadKind } from './thread'
+import { activeThread, isVault, type Thread, type ThreadKind } from './thread'
 
 /** A new thread has no kind until the person chose one, and nothing is sent before. Older ones count as Synced. */
 export const needsKind = (thread?: Thread | null) =>
@@ -36,7 +36,7 @@ accountState(() => ({ cloudChoice: { id: '', model: '' }, localModel: '' }))
 
 /** The provider that requests of a thread go to: a Vault thread has this device's own, whatever is selected. */
 export const providerFor = (thread?: Thread | null): Provider | null => {
-  if (getThreadKind(thread) === 'cofre') return getProviderById('prov_local')
+  if (isVault(thread)) return getProviderById('prov_local')
   const current = getCurrentProvider()
   if (current && current.provider !== 'local') return current
   return getProviderById(state.cloudChoice.id) ?? getProviderById(cloudProviderId()) ?? current
@@ -161,7 +161,7 @@ const whyBlocked = async () => {
  * asks a model awaits this first. A refusal is told in the thread that asked, whichever one is open by then.
  */
 export const enforceThreadChannel = async (thread: Thread | null): Promise<{ ok: boolean; reason?: string }> => {
-  const trouble = thread && getThreadKind(thread) === 'cofre' ? await whyBlocked() : undefined
+  const trouble = isVault(thread) ? await whyBlocked() : undefined
   if (trouble) notifyCofreBlocked(thread!, trouble)
   return { ok: !trouble, reason: trouble?.message }
 }

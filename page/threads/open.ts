@@ -11,7 +11,7 @@ import { applyThreadKind, nowPrivate } from './kind'
 import { bringThread } from './load'
 import { newMessage } from './message'
 import { addThread, dropThread, storeThread } from './store'
-import { dateText, getThreadKind, greeting, newId, type Thread, threadById, wholeThread } from './thread'
+import { dateText, greeting, isVault, newId, type Thread, threadById, wholeThread } from './thread'
 import { isVirginThread } from './virgin'
 
 declare module '../kernel/state' {
@@ -177,7 +177,7 @@ export const moveDraft = (thread: Thread, twin?: Thread): Thread | undefined => 
       givenTitle,
       folder,
       mode,
-      kind: getThreadKind(thread) === 'cofre' ? 'cofre' : undefined,
+      kind: isVault(thread) ? 'cofre' : undefined,
       attachments: structuredClone(thread.attachments.filter(({ fid }) => draft.files?.includes(fid!))),
       messages: [firstMessage()],
     })

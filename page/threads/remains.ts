@@ -5,7 +5,7 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import { ready, storageKey } from './device'
 import { filesOf } from './files'
-import { getThreadKind, type Thread, threadById } from './thread'
+import { isVault, type Thread, threadById } from './thread'
 
 /** What hangs on a thread that was taken away, as the device keeps it until nothing can bring the thread back. */
 interface Remains extends Pick<Thread, 'id' | 'bornId' | 'syncId' | 'kind' | 'publicToken'> {
@@ -63,7 +63,6 @@ export const afterDeletion = async (work: () => Promise<void>) => {
   await inOneWindow('velmora-clear-up', begin)
 }
 
-const isPrivate = (thread: Pick<Thread, 'kind'>) => getThreadKind(thread as Thread) === 'cofre'
 const bornId = ({ id, bornId = id }: Pick<Thread, 'id' | 'bornId'>) => bornId
 
 const clear = async (one: Remains, isGone: boolean, needed: Set<string>) => {
@@ -72,8 +71,8 @@ const clear = async (one: Remains, isGone: boolean, needed: Set<string>) => {
   // It may go on here: as the private thread that it became, from the cloud, or under another name.
   const heirs = state.threads.filter(heir => bornId(heir) === bornId(one))
   await services.knowledge?.forgetThread(one as unknown as Thread, {
-    here: !heirs.some(heir => isPrivate(heir) || !isPrivate(one)),
-    there: isGone && heirs.every(isPrivate),
+    here: !heirs.some(heir => isVault(heir) || !isVault(one)),
+    there: isGone && heirs.every(isVault),
   })
 }
 

@@ -20,7 +20,7 @@ import {
   stepsKey,
   writeWhole,
 } from './steps'
-import { getThreadKind, newId, type Thread, threadById } from './thread'
+import { isVault, newId, type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
 
 /** Where a thread's record stands on the device. */
@@ -89,7 +89,7 @@ const catchUp = (thread: Thread, { revision, record }: NonNullable<ReturnType<ty
     const fields = changedFields(thread, JSON.parse(home.known ?? '{}'))
     const joined = joinThreads(thread, record, fields)
     // Whatever was chosen here in the same moment: what went into the Vault stays there.
-    if (getThreadKind(record) === 'cofre' && fields.kind !== printOf('cofre')) joined.kind = 'cofre'
+    if (isVault(record) && fields.kind !== printOf('cofre')) joined.kind = 'cofre'
     // The other window's marks include those that this one has stored.
     becomeThread(thread, { ...joined, unsent, updatedTs })
   } else becomeThread(thread, record)

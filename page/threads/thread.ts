@@ -176,6 +176,9 @@ export const activeThread = () => threadById(state.activeThreadId)
 
 export const getThreadKind = (thread?: Thread | null): ThreadKind => thread?.kind ?? 'sync'
 
+/** Whether nothing of a thread leaves this device. */
+export const isVault = (thread?: Pick<Thread, 'kind'> | null) => thread?.kind === 'cofre'
+
 let lastId = 0
 
 /** A new thread id: larger than any before, so that what other places keep for a thread never meets another one. */

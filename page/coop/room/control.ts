@@ -11,7 +11,7 @@ import { applyThreadKind, needsKind } from '../../threads/kind'
 import { bringThread } from '../../threads/load'
 import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
-import { activeThread, dateText, getThreadKind, type Thread } from '../../threads/thread'
+import { activeThread, dateText, getThreadKind, isVault, type Thread } from '../../threads/thread'
 import { freeColors } from './colors'
 import { isOwn } from './marks'
 import { noteChanged } from './messages'
@@ -356,7 +356,7 @@ export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
 const guestKind = (thread: Thread) => {
   const { attachments, messages } = thread
   const hasOwn = attachments.length > 0 || messages.some(message => isOwn(thread, message))
-  return getThreadKind(thread) === 'cofre' && hasOwn ? 'cofre' : coopEffectiveKind()
+  return isVault(thread) && hasOwn ? 'cofre' : coopEffectiveKind()
 }
 
 /** Brings a joiner's copy to its kind. */

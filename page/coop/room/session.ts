@@ -3,7 +3,7 @@ import { edition } from '../../account/settings'
 import { t } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
 import { newTable, type Row } from '../../kernel/table'
-import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../../threads/thread'
+import { activeThread, isVault, type Thread, type ThreadKind } from '../../threads/thread'
 import type { Room } from './room'
 
 /** Somebody in a room, as the room tells. Every text of it was written by their device. */
@@ -135,7 +135,7 @@ export const isLeader = ({ meta }: Session, { id }: Pick<Participant, 'id'>) => 
 export const coopIsHost = ({ coopSession: session } = state) => !!session && isLeader(session, { id: session.selfId })
 
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
-export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => getThreadKind(thread) !== 'cofre'
+export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => !isVault(thread)
 
 /** A joiner's copy is only private while everybody in the room has a model server of their own. */
 export const coopEffectiveKind = (): ThreadKind => {

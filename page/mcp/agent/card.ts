@@ -8,7 +8,7 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { isWrittenElsewhere, watch } from '../../threads/elsewhere'
 import type { ChatMessage } from '../../threads/message'
-import { getThreadKind, type Thread } from '../../threads/thread'
+import { isVault, type Thread } from '../../threads/thread'
 import { canBeTrusted, isTrusted, type McpToolCard, mcpAgentDecidir, signIn, stepOf, trustServer } from './calls'
 import { mcpImagensDe } from './images'
 import { DISCARDED_RESULT } from './loop'
@@ -154,7 +154,7 @@ const open = (thread: Thread, card: McpToolCard) => {
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
       <div class="row chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
-      ${getThreadKind(thread) === 'cofre' ? note('shield-half', t(LEAVES, { servidor })) : nothing}
+      ${isVault(thread) ? note('shield-half', t(LEAVES, { servidor })) : nothing}
       ${mudou ? note('triangle-alert', t(CHANGED)) : nothing}
       <div class="mcp-output">${output(card)}</div>
       ${perguntas.map(asked => question(card, asked))}

@@ -16,7 +16,7 @@ import { now } from '../../kernel/clock'
 import { failure, t } from '../../kernel/language'
 import { coopToast } from '../../kernel/notice'
 import { type ChatMessage, closeMessage, newMessage, openMessage } from '../../threads/message'
-import { getThreadKind } from '../../threads/thread'
+import { isVault } from '../../threads/thread'
 import { patternNow } from '../servers/bridge'
 import { decision, hasChanged, isTrusted, type McpToolCard, run, trustNone } from './calls'
 import { answeredArgs, mcpAgentPerguntasDaTool } from './questions'
@@ -201,7 +201,7 @@ export const mcpAgentTurn = async (
       ...(versao && { versao }),
       ...(mudou && { mudou }),
       ...(perguntas.length && { perguntas }),
-      ...(getThreadKind(thread) === 'cofre' && { cofre: true }),
+      ...(isVault(thread) && { cofre: true }),
     }) as McpToolCard
     if (!target || !args) {
       // Nobody is asked for what can't run.

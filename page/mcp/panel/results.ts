@@ -4,7 +4,7 @@ import type { Prompt } from '../../chat/prompt'
 import { redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
-import { getThreadKind, type Thread } from '../../threads/thread'
+import { isVault, type Thread } from '../../threads/thread'
 import { onlineServers } from '../servers/bridge'
 
 /** A run of a tool by hand, as its place in the panel shows it. */
@@ -40,7 +40,7 @@ accountState(() => ({ toolResults: new WeakMap() }))
 const NOWHERE = {}
 
 export const resultsIn = (thread?: Thread): Results => {
-  const isPrivate = getThreadKind(thread) === 'cofre'
+  const isPrivate = isVault(thread)
   let results = state.toolResults.get(thread ?? NOWHERE)
   // What a thread got in the Vault doesn't leave it with the thread.
   if (!results || (results.isPrivate && !isPrivate)) {
