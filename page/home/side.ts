@@ -1,6 +1,6 @@
 import './side.css'
 import { frame } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -15,9 +15,8 @@ import { threadSummary } from './side-summary'
 /** Folds the sidebar to a rail of icons. The style reads the button's state. */
 const railToggle = () => {
   const title = side.rail ? t('Expandir a barra lateral') : t('Recolher a barra lateral')
-  return html`<button class="icon rail-toggle" title=${title} aria-label=${title} aria-expanded=${!side.rail} @click=${() => toggleSide('rail')}>
-    ${icon(side.rail ? 'panel-left-open' : 'panel-left-close')}
-  </button>`
+  const picture = side.rail ? 'panel-left-open' : 'panel-left-close'
+  return iconButton(picture, title, () => toggleSide('rail'), { look: 'rail-toggle', expanded: !side.rail })
 }
 
 const submenu = () => html`<div id="threadSubmenu">

@@ -1,6 +1,6 @@
 import './frame.css'
 import { dialogs, overlayOpens } from './dialog'
-import { icon } from './icon'
+import { icon, iconButton } from './icon'
 import { forget, keep, kept } from './kept'
 import { t } from './language'
 import { html, redraw } from './markup'
@@ -129,9 +129,9 @@ export const page = () => {
         <div class="row corner">
           ${
             screen?.right &&
-            html`<button class="icon" title=${panelLabel} aria-label=${panelLabel} aria-expanded=${!!right && !isMobileLayout()} @click=${togglePanel}>
-              ${icon(screen?.opensRight?.icon ?? 'panel-right')}
-            </button>`
+            iconButton(screen.opensRight?.icon ?? 'panel-right', panelLabel, togglePanel, {
+              expanded: !!right && !isMobileLayout(),
+            })
           }
           ${screen?.isWhole ? '' : pieces(frame.corner)}
         </div>

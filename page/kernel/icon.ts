@@ -30,6 +30,8 @@ interface Look {
   title?: string
   /** Whether it is set, for one that switches something. */
   pressed?: boolean
+  /** Whether what it opens is open. */
+  expanded?: boolean
   disabled?: boolean
 }
 
@@ -38,13 +40,14 @@ export const iconButton = (
   picture: string,
   name: string,
   act: (event: MouseEvent) => unknown,
-  { look = '', title = name, pressed, disabled }: Look = {},
+  { look = '', title = name, pressed, expanded, disabled }: Look = {},
 ) => html`<button
   class="icon ${look}"
   type="button"
   title=${title}
   aria-label=${name}
   aria-pressed=${pressed ?? nothing}
+  aria-expanded=${expanded ?? nothing}
   ?disabled=${disabled}
   @click=${act}
 >${icon(picture)}</button>`

@@ -33,9 +33,15 @@ const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
     />
     ${
       opens
-        ? html`<button class="icon" title=${label} aria-label=${`${label}: ${name}`} aria-expanded=${!isFolded} @click=${() => toggleWorkspaceFolder(path)}>
-            ${icon(isFolded ? 'chevron-right' : 'chevron-down')}
-          </button>`
+        ? iconButton(
+            isFolded ? 'chevron-right' : 'chevron-down',
+            `${label}: ${name}`,
+            () => toggleWorkspaceFolder(path),
+            {
+              title: label,
+              expanded: !isFolded,
+            },
+          )
         : html`<span class="no-icon"></span>`
     }
     <span class="grow row entry" title=${path} @click=${opens ? () => toggleWorkspaceFolder(path) : nothing}>

@@ -1,7 +1,7 @@
 import { ALLOWED_COMMANDS } from '../../../common/mcp/servers'
 import { choiceBar } from '../../kernel/choices'
 import { bound } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import type { Fields } from './distributed'
@@ -62,14 +62,10 @@ const field = ({ fields, explained }: ServerForm, { name, label, help, example =
   return html`<div>
     <div class="row">
       <label for=${id}>${text}</label>
-      <button
-        class="icon"
-        type="button"
-        title="O que é isto?"
-        aria-label=${t('O que é {nome}?', { nome: text })}
-        aria-expanded=${explained.has(name)}
-        @click=${explain}
-      >${icon('circle-help')}</button>
+      ${iconButton('circle-help', t('O que é {nome}?', { nome: text }), explain, {
+        title: t('O que é isto?'),
+        expanded: explained.has(name),
+      })}
     </div>
     ${explained.has(name) ? html`<p class="console-note">${t(help)}</p>` : ''}
     ${

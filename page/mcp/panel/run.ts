@@ -3,7 +3,7 @@ import { readable } from '../../../common/mcp/result'
 import type { McpTool } from '../../../common/mcp/summary'
 import { promptField } from '../../chat/prompt'
 import { closeAllDialogs } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -128,13 +128,11 @@ export const toolView = (server: string, tool: McpTool) => {
         <strong>${tool.nome}</strong>
         ${tool.descricao ? html`<p class="muted" title=${isOpen ? nothing : tool.descricao}>${tool.descricao}</p>` : nothing}
       </div>
-      <button
-        class="icon ${isOpen ? 'on' : ''}"
-        title="Executar"
-        aria-label=${`${t('Executar')}: ${tool.nome}`}
-        aria-expanded=${isOpen}
-        @click=${() => toggleTool(server, tool.nome)}
-      >${icon('play')}</button>
+      ${iconButton('play', `${t('Executar')}: ${tool.nome}`, () => toggleTool(server, tool.nome), {
+        title: t('Executar'),
+        look: isOpen ? 'on' : '',
+        expanded: isOpen,
+      })}
     </div>
     ${isOpen ? place(server, tool, runOf(key)) : nothing}
   </li>`
