@@ -78,6 +78,17 @@ export const knowledgeAnalisarUrl = async (thread: Thread, url: string, wanted?:
   return analyse(thread, { ...source, isAgreed: true }, { scope: 'chat' }, signal)
 }
 
+/** Takes a document out of a base, or all of them, and shows what it holds then. A failure is told. */
+const takeOut = async (base: Base, work: () => Promise<unknown>, failure: string, document?: KnowledgeDocument) => {
+  try {
+    await work()
+    await forgetCards(base, document)
+  } catch (error) {
+    await tell(failure + (error as Error).message)
+  }
+  await loadBase(base)
+}
+
 /** Takes a document and what it taught out of a base. */
 export const kbRemoveDoc = async (
   base: Base,
@@ -86,24 +97,14 @@ export const kbRemoveDoc = async (
 ) => {
   if (base.scope === 'device') return
   if (!(await sure(question, t('Remover'), true))) return
-  try {
-    await ask(removeDocument, { ...base, docKey: document.key })
-    await forgetCards(base, document)
-  } catch (error) {
-    await tell(t('Não foi possível remover o documento: ') + (error as Error).message)
-  }
-  await loadBase(base)
+  const remove = () => ask(removeDocument, { ...base, docKey: document.key })
+  await takeOut(base, remove, t('Não foi possível remover o documento: '), document)
 }
 
 /** Everything that a thread learnt goes. */
 export const knowledgeClearBase = async (thread: Thread) => {
   if (!(await sure(t('Remover todo o conhecimento desta thread?'), t('Limpar base'), true))) return
   const base = ownBase(thread)
-  try {
-    await (base.scope === 'device' ? knowledgeDelete([base.threadId]) : ask(clearKnowledge, base))
-    await forgetCards(base)
-  } catch (error) {
-    await tell(t('Não foi possível limpar a base: ') + (error as Error).message)
-  }
-  await loadBase(base)
+  const clear = () => (base.scope === 'device' ? knowledgeDelete([base.threadId]) : ask(clearKnowledge, base))
+  await takeOut(base, clear, t('Não foi possível limpar a base: '))
 }

@@ -5,13 +5,14 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
+import { newWork, spins } from '../../kernel/work'
 import { velmoraMcp } from '../servers/bridge'
 import { mcpParseJsonConfig, type RecipeEntry } from '../servers/recipe'
 import { programFields, typedProgram } from './program-fields'
 import type { Adding } from './state'
 
 export const mcpMostrarAddForm = () => {
-  state.mcpPanel.adding = { mode: 'json' }
+  state.mcpPanel.adding = { mode: 'json', work: newWork() }
   redraw(() => document.querySelector<HTMLElement>('.mcp-panel textarea')?.focus())
 }
 
@@ -36,36 +37,31 @@ const install = async (entries: RecipeEntry[], token: string) => {
   return failures
 }
 
-const mcpSalvarAdd = async (event: Event) => {
+const mcpSalvarAdd = (event: Event) => {
   const mine = state.mcpPanel.adding!
-  if (mine.isBusy) return
   const fields = new FormData(event.currentTarget as HTMLFormElement)
-  mine.failure = undefined
-  try {
+  return mine.work.run(async () => {
     const entries = mine.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(String(fields.get('recipe')))
     // What was typed for a recipe stays there.
     const token = mine.mode === 'campos' ? '' : String(fields.get('token')).trim()
     // The others would get a key that isn't theirs.
     if (token && entries.length > 1) throw new Error(t('um token é de um só servidor — instale esse sozinho'))
-    mine.isBusy = true
-    redraw()
     const failures = await install(entries, token)
-    if (failures.length) mine.failure = `MCP: ${failures.join(' | ')}`
     if (failures.length < entries.length && state.mcpPanel.adding === mine) {
       state.mcpPanel.adding = null
       // What is new shows at once.
       state.mcpPanel.isFolded = true
     }
-    if (mine.failure) {
+    if (failures.length) {
+      const text = failures.join(' | ')
       // Where the form is gone, a notice says it, and waits until it was read.
-      if (state.mcpPanel.adding !== mine) coopToast(mine.failure, () => {})
-    } else if (entries.length > 1) coopToast(t('{n} servidores MCP instalados.', { n: entries.length }))
+      if (state.mcpPanel.adding !== mine) coopToast(`MCP: ${text}`, () => {})
+      return { text }
+    }
+    if (entries.length > 1) coopToast(t('{n} servidores MCP instalados.', { n: entries.length }))
     else coopToast(t('Servidor MCP "{nome}" instalado.', { nome: entries[0].nome }))
-  } catch (error) {
-    mine.failure = `MCP: ${(error as Error).message}`
-  }
-  mine.isBusy = false
-  redraw()
+    return undefined
+  })
 }
 
 const SERVER = edition.isDesktop
@@ -113,15 +109,15 @@ export const addForm = () => {
       </p>
     </div>
     ${edition.isDesktop ? html`<div class="way" ?hidden=${adding.mode !== 'campos'}>${programFields()}</div>` : nothing}
-    <p class="says-bad" role="alert">${adding.failure}</p>
+    <p class="says-bad" role="alert">${adding.work.said?.text && `MCP: ${adding.work.said.text}`}</p>
   </form>`
 }
 
 export const addButtons = () => {
-  const busy = !!state.mcpPanel.adding?.isBusy
+  const busy = !!state.mcpPanel.adding?.work.busy
   return html`
     <button class="btn" type="button" @click=${mcpCancelarAdd}>Voltar</button>
     <button class="btn go" form="mcpAddForm" ?disabled=${busy}>
-      ${busy ? icon('loader-circle', 'ic-spin') : nothing}<span>Instalar</span>
+      ${spins(busy)}<span>Instalar</span>
     </button>`
 }

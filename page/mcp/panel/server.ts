@@ -74,7 +74,7 @@ const options = (server: McpServerSummary) => {
     redraw()
   }
   return html`<details ?open=${precisaAuth || state.mcpPanel.openServers.has(nome)} @toggle=${follow}>
-    <summary class="soft">${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
+    <summary class="soft folds">${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
     <div class="row">
       ${precisaAuth ? signIn(server) : nothing}
       ${

@@ -1,11 +1,11 @@
 import { accountState } from '../../kernel/state'
+import type { Work } from '../../kernel/work'
 
 /** The form for new servers, while it shows. */
 export interface Adding {
   /** How the person says what to install: on the web always by a recipe. */
   mode: 'campos' | 'json'
-  isBusy?: boolean
-  failure?: string
+  work: Work
 }
 
 const newPanel = () => ({
