@@ -16,7 +16,7 @@ const dismiss = () => {
 /** Stays until there is room again: what was written then goes where it belongs by itself. */
 const notice = () => {
   if (!state.isDeviceFull || own.isFullnessKnown) return nothing
-  return html`<aside class="device-full" role="alert">
+  return html`<aside class="over device-full" role="alert">
     ${icon('hard-drive')}
     <div class="grow">
       <strong>Este aparelho está sem espaço</strong>

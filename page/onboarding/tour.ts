@@ -107,7 +107,7 @@ const tour = () => {
   queueMicrotask(() => placeTip(steps[at]))
   return html`<div class="tour" id="onbTour">
     <div class="tour-hole"></div>
-    <section class="tour-tip ${choosesKind ? 'wide-tip' : ''}" role="dialog" aria-labelledby="onbTourText">
+    <section class="over tour-tip ${choosesKind ? 'wide-tip' : ''}" role="dialog" aria-labelledby="onbTourText">
       <p id="onbTourText" aria-live="polite">${t(text)}</p>
       ${example && html`<p class="tour-example">${icon('lightbulb')}<span>${t(example)}</span></p>`}
       ${

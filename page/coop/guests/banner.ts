@@ -18,7 +18,7 @@ export const showBanner = (shown = true) => {
 export const banner = () => {
   const user = state.currentUser
   if (!user?.guest || own.isGuestBannerOff || state.gate.shown) return nothing
-  return html`<aside class="guest-banner" id="coopGuestBanner">
+  return html`<aside class="over guest-banner" id="coopGuestBanner">
     <strong>${icon('user-round-cog')} <span>Você está com acesso temporário de convidado</span></strong>
     <p class="muted">
       ${user.email && `${user.email} · `}<span>Sua entrada vale enquanto o anfitrião estiver na sala.</span>

@@ -55,7 +55,7 @@ const card = ([room, { deNome, titulo }]: [string, Invitation]) => {
     void coopDispensarConvite(room)
     void coopJoinRoomSmart(code)
   }
-  return html`<aside class="coop-invite-card" id="coopInvite_${code}">
+  return html`<aside class="over coop-invite-card" id="coopInvite_${code}">
     <p>
       ${icon('users-round')}
       <span><strong>${text(deNome) || t('Um colega')}</strong> <span>convidou você para uma sessão CO-OP</span>

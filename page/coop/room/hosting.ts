@@ -37,7 +37,7 @@ export const takeTurnBack = ({ room }: Session) => room!.write({ turn: freeTurn(
 export const leadQuestion = () => {
   const { coopSession: session } = state
   if (!session?.room || session.isOver || session.meta.next !== session.selfId) return nothing
-  return html`<aside class="coop-invite-card" id="coopLeadQuestion">
+  return html`<aside class="over coop-invite-card" id="coopLeadQuestion">
     <p>
       ${icon('crown')}
       <span><strong>${coopParticipant(session.meta.host)?.name || t('Alguém')}</strong> <span>quer passar a liderança desta sessão para você. Quem entrar depois como convidado usa os modelos da sua conta.</span></span>
