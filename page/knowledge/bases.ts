@@ -20,12 +20,7 @@ interface Known {
   asked?: Promise<KnowledgeStatus>
 }
 
-declare module '../kernel/state' {
-  interface State {
-    knownBases: Record<string, Known>
-  }
-}
-accountState(() => ({ knownBases: {} }))
+const own = accountState(() => ({ knownBases: {} as Record<string, Known> }))
 
 /** A thread's knowledge is found by the id that it was created with, on every device. Copies begin without any. */
 export const knowledgeId = ({ bornId, id }: Thread) => bornId ?? id
@@ -47,7 +42,7 @@ const nameOf = (base: Base) => (base.scope === 'project' ? base.projectId : `${b
 
 /** Asks again what a base holds, and answers whether that is known now. What was known before stays in sight meanwhile. */
 export const loadBase = async (base: Base) => {
-  const known = (state.knownBases[nameOf(base)] ??= {})
+  const known = (own.knownBases[nameOf(base)] ??= {})
   const asked = base.scope === 'device' ? deviceStatus(base.threadId) : ask(knowledgeStatus, base)
   known.asked = asked
   redraw()
@@ -62,11 +57,11 @@ export const loadBase = async (base: Base) => {
 }
 
 /** A base has taken a document: from now on it tells what that says, though nobody has asked yet what it holds. */
-export const noteDocument = (base: Base, key: string) => state.knownBases[nameOf(base)]?.keys?.add(key)
+export const noteDocument = (base: Base, key: string) => own.knownBases[nameOf(base)]?.keys?.add(key)
 
 /** For views: what is known of a base, which is asked for when it shows for the first time. */
 export const knownBase = (base: Base): Known => {
-  const known = state.knownBases[nameOf(base)]
-  if (!known) queueMicrotask(() => state.knownBases[nameOf(base)] ?? loadBase(base))
+  const known = own.knownBases[nameOf(base)]
+  if (!known) queueMicrotask(() => own.knownBases[nameOf(base)] ?? loadBase(base))
   return known ?? {}
 }

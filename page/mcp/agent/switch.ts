@@ -16,9 +16,7 @@ export const setAgent = (thread: Thread, on: boolean) => {
   void saveThread(thread)
 }
 
-const mcpAgentAlternar = () => {
-  const thread = activeThread()
-  if (!thread) return
+const mcpAgentAlternar = (thread: Thread) => {
   setAgent(thread, !thread.mcpAgentOn)
   if (!thread.mcpAgentOn) return
   if (!mcpAgentDisponivel())
@@ -27,9 +25,7 @@ const mcpAgentAlternar = () => {
   else coopToast(t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.'))
 }
 
-const mcpAgentRevogar = () => {
-  const thread = activeThread()
-  if (!thread) return
+const mcpAgentRevogar = (thread: Thread) => {
   trustNone(thread)
   redraw()
   coopToast(t('Confiança automática revogada: as chamadas voltam a pedir confirmação.'))
@@ -44,33 +40,30 @@ export const agentSwitch = () => {
     ? t('Auto MCP ligado nesta thread — clique para desligar')
     : t('Auto MCP: a IA propõe chamadas de ferramentas com aprovação por chamada (clique para ligar nesta thread)')
   return [
-    iconButton('bot', label, mcpAgentAlternar, { look: on ? 'on' : '', pressed: on }),
+    iconButton('bot', label, () => mcpAgentAlternar(thread), { look: on ? 'on' : '', pressed: on }),
     trustsSome(thread)
-      ? iconButton('shield-half', t('Confiança automática ativa — clique para revogar'), mcpAgentRevogar, {
-          look: 'says-warn',
-        })
+      ? iconButton(
+          'shield-half',
+          t('Confiança automática ativa — clique para revogar'),
+          () => mcpAgentRevogar(thread),
+          {
+            look: 'says-warn',
+          },
+        )
       : nothing,
   ]
 }
 
-const inMenu = (when: () => boolean) => () => isPhone() && hasTools() && when()
-
 export const agentActions = [
   {
-    name: 'mcp-agent-on',
+    name: 'mcp-agent',
     order: 16,
     icon: 'bot',
-    label: 'Ativar Auto MCP na thread',
+    get label() {
+      return activeThread()?.mcpAgentOn ? 'Desativar Auto MCP na thread' : 'Ativar Auto MCP na thread'
+    },
     act: mcpAgentAlternar,
-    when: inMenu(() => !activeThread()?.mcpAgentOn),
-  },
-  {
-    name: 'mcp-agent-off',
-    order: 16,
-    icon: 'bot',
-    label: 'Desativar Auto MCP na thread',
-    act: mcpAgentAlternar,
-    when: inMenu(() => !!activeThread()?.mcpAgentOn),
+    when: () => isPhone() && hasTools(),
   },
   {
     name: 'mcp-trust',
@@ -78,9 +71,6 @@ export const agentActions = [
     icon: 'shield-half',
     label: 'Revogar confiança automática',
     act: mcpAgentRevogar,
-    when: inMenu(() => {
-      const thread = activeThread()
-      return !!thread && trustsSome(thread)
-    }),
+    when: () => isPhone() && hasTools() && trustsSome(activeThread()!),
   },
 ]
