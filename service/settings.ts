@@ -127,12 +127,6 @@ export type Settings = v.InferOutput<typeof Environment> & {
   privateModels: boolean
 }
 
-/** Where a vendor's address really leads: to itself, or to the server that takes the place of all of them. */
-export const instead = ({ TASK_TOOLS_URL: url }: Pick<Settings, 'TASK_TOOLS_URL'>, address: string) => {
-  const { host, pathname, search } = new URL(address)
-  return url ? `${url}/${host}${pathname}${search}` : address
-}
-
 /**
  * Each variable `MODEL_API_<ID>` sets up one model API for everybody, as JSON with the fields of `ApiEntry`:
  *

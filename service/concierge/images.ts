@@ -3,7 +3,7 @@ import { version } from '../../package.json'
 import { readJson } from '../json'
 import { report } from '../log'
 import { type Outside, readText } from '../models/outside'
-import { instead, type Settings } from '../settings'
+import type { Settings } from '../settings'
 
 /** An image bank: how it is asked, and where the pictures stand in its answer, which may be anything all the same. */
 interface Bank {
@@ -75,7 +75,7 @@ export const openImageBanks = (settings: Settings, outside: Outside) => {
 
   const ask = async ({ name, address, headers, found }: Bank, signal: AbortSignal): Promise<ConciergeImage[]> => {
     const request = { method: 'GET', headers, silence: PATIENCE, within: PATIENCE, signal } as const
-    const response = await outside(instead(settings, address), request)
+    const response = await outside(address, request)
     const text = await readText(response, 1024 * 1024)
     if (response.statusCode !== 200) throw new Error(`status ${response.statusCode}`)
     return found(readJson(text))

@@ -65,7 +65,7 @@ const apiFor = async (models: Models, caller: Caller, hasPictures: boolean) => {
 }
 
 export const addConcierge = (backend: Backend, models: Models) => {
-  const findImages = openImageBanks(backend.settings, models.outside)
+  const findImages = openImageBanks(backend.settings, models.vendors)
 
   post(backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
     const { features } = await backend.access.rightsOf(caller.member!)

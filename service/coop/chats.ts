@@ -4,7 +4,6 @@ import { type Backend, post } from '../api/route'
 import { report } from '../log'
 import { openKeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
-import { instead } from '../settings'
 
 interface Chat {
   name: string
@@ -90,7 +89,7 @@ export const addChats = async (backend: Backend, outside: Outside) => {
         { app: name },
       )
     const sent = { method: 'POST', body: JSON.stringify(body(titulo, texto)), silence: 20_000, within: 30_000 } as const
-    const { status, said } = await outside(instead(settings, webhook), sent)
+    const { status, said } = await outside(webhook, sent)
       .then(async answer => ({ status: answer.statusCode!, said: await readText(answer, 64 * 1024) }))
       .catch(error => {
         if (!(error instanceof Refusal)) throw error

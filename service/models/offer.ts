@@ -8,7 +8,7 @@ import { listModels } from './catalogue'
 import { openChoices } from './choices'
 import { demonstration } from './demonstration'
 import { openKeyBox } from './keys'
-import { ONLY_PUBLIC, type Outside, openOutside } from './outside'
+import { ONLY_PUBLIC, type Outside, openOutside, toOne } from './outside'
 import { type Owner, openRegistry, type UsableApi } from './registry'
 
 /** What the service offers by itself, as records of the registry. */
@@ -152,6 +152,8 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     choices,
     /** The way to addresses that people type. */
     outside: people,
+    /** The way to the vendors of tools, chats, searches and pictures. */
+    vendors: settings.TASK_TOOLS_URL ? toOne(settings.TASK_TOOLS_URL, people) : people,
     /** The way to the pages that people name, which are public, whatever model servers may be added. */
     pages,
     offered,

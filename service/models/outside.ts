@@ -68,6 +68,14 @@ export interface OutsideRequest {
 /** Reaches outside addresses. Its answer comes as soon as the headers are there; the body is read by the caller. */
 export type Outside = (address: string, request: OutsideRequest) => Promise<http.IncomingMessage>
 
+/** The way to vendors where one server takes the place of them all. */
+export const toOne =
+  (server: string, outside: Outside): Outside =>
+  (address, request) => {
+    const { host, pathname, search } = new URL(address)
+    return outside(`${server}/${host}${pathname}${search}`, request)
+  }
+
 const CONNECTING = 15_000
 const MOST_NOTICES = 1000
 

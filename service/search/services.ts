@@ -5,7 +5,7 @@ import { readJson } from '../json'
 import { report } from '../log'
 import type { KeyBox } from '../models/keys'
 import { type Outside, readText } from '../models/outside'
-import { instead, type Settings } from '../settings'
+import type { Settings } from '../settings'
 import type { Store } from '../store'
 import type { Search } from './question'
 import { encyclopedia, type Found, keenable, tavily, type Vendor } from './vendors'
@@ -56,7 +56,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
 
   const ask = async ({ vendor, key }: Service, search: Search, signal: AbortSignal): Promise<Found[]> => {
     const address = vendor.address(search, key)
-    const answer = await outside(instead(settings, address), {
+    const answer = await outside(address, {
       method: vendor.body ? 'POST' : 'GET',
       body: vendor.body && JSON.stringify(vendor.body(search)),
       headers: vendor.headers(key),

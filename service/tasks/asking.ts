@@ -57,8 +57,8 @@ const parsed = (text: string) => {
   return /^\s*</.test(text) ? '' : text
 }
 
-/** What asks a tool in somebody's name. `instead` is a server in the place of all vendors. */
-export const askerOf = (outside: Outside, tool: Tool, credentials: Credentials, instead?: string): Ask => {
+/** What asks a tool in somebody's name. */
+export const askerOf = (outside: Outside, tool: Tool, credentials: Credentials): Ask => {
   const { name: app } = tool
   const unknown = () =>
     new Refusal(504, 'O {app} não confirmou a criação. Veja lá se a task já existe antes de tentar de novo.', { app })
@@ -73,8 +73,7 @@ export const askerOf = (outside: Outside, tool: Tool, credentials: Credentials, 
     const headers = tool.headers(credentials)
     if (form) headers['Content-Type'] = 'application/x-www-form-urlencoded'
     const sent = form ? String(new URLSearchParams(form)) : body === undefined ? undefined : JSON.stringify(body)
-    const address = instead ? `${instead}/${url.host}${url.pathname}${url.search}` : url.href
-    const answer = await outside(address, {
+    const answer = await outside(url.href, {
       method: sent === undefined ? 'GET' : 'POST',
       body: sent,
       headers,

@@ -26,17 +26,7 @@ export interface Connection {
 const FRESH = 60_000
 
 /** The accounts in project tools, of people and of organisations. Their credentials are encrypted and go to the tool alone. */
-export const openConnections = async ({
-  store,
-  keys,
-  outside,
-  instead,
-}: {
-  store: Store
-  keys: KeyBox
-  outside: Outside
-  instead?: string
-}) => {
+export const openConnections = async (store: Store, keys: KeyBox, outside: Outside) => {
   await store.execute(
     `create table if not exists task_connections (
       owner text not null, provider text not null, sealed text not null, me text not null, primary key (owner, provider)
@@ -61,7 +51,7 @@ export const openConnections = async ({
     for (const [at, host] of hosts.entries()) {
       const credentials = host ? { ...given, host } : given
       try {
-        return { credentials, me: await tool.me(askerOf(outside, tool, credentials, instead)) }
+        return { credentials, me: await tool.me(askerOf(outside, tool, credentials)) }
       } catch (error) {
         if (at === hosts.length - 1) throw error
       }
@@ -85,7 +75,7 @@ export const openConnections = async ({
       if (!opened)
         throw new Refusal(409, 'Conecte de novo a conta do {app} em Configurações → Integrações.', { app: tool.name })
       const credentials: Credentials = JSON.parse(opened)
-      const ask = askerOf(outside, tool, credentials, instead)
+      const ask = askerOf(outside, tool, credentials)
       return {
         provider,
         tool,

@@ -25,7 +25,7 @@ export const nameOf = (person?: TaskPerson) => person?.username || person?.fullN
 export const addTasks = async (backend: Backend, outside: Outside) => {
   const { store, settings, access } = backend
   const keys = openKeyBox(settings.data, 'task-keys')
-  const connections = await openConnections({ store, keys, outside, instead: settings.TASK_TOOLS_URL })
+  const connections = await openConnections(store, keys, outside)
   await store.execute(
     `create table if not exists task_choices (
       uid text not null, provider text not null, source text not null, primary key (uid, provider)

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll } from 'vitest'
-import { openOutside } from '../models/outside'
+import { openOutside, toOne } from '../models/outside'
 import { askerOf } from './asking'
 import type { Credentials, Tool } from './tool'
 
@@ -57,7 +57,7 @@ export const startVendors = async (script: Script = {}) => {
     script,
     heard,
     last: (path: string) => heard.findLast(one => one.path === path)!,
-    ask: (tool: Tool, credentials: Credentials) => askerOf(outside, tool, credentials, vendors.url),
+    ask: (tool: Tool, credentials: Credentials) => askerOf(toOne(vendors.url, outside), tool, credentials),
   }
   return vendors
 }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openKeyBox } from '../models/keys'
-import { openOutside } from '../models/outside'
+import { openOutside, toOne } from '../models/outside'
 import { startTrial } from '../models/trial'
 import { openConnections } from './connections'
 import { refuses, startVendors } from './kit'
@@ -104,7 +104,7 @@ test('another copy of the service knows at once that somebody has connected anot
   vendors.script = works
   const outside = openOutside(true)
   const keys = openKeyBox(folder, 'task-keys')
-  const other = await openConnections({ store: service.backend.store, keys, outside, instead: vendors.url })
+  const other = await openConnections(service.backend.store, keys, toOne(vendors.url, outside))
   const boards = async () => (await other.open(`person:${ana.uid}`, 'trello')).boards()
   expect(await boards()).toMatchObject([{ name: 'Site' }])
   const place = `${trello}/members/me/boards`
