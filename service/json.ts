@@ -51,14 +51,8 @@ const endOfSome = (json: string, begin: number) => {
   return end
 }
 
-/** Up to where a text goes that begins here: its quote, or else the last place where none of its signs is cut in two. */
-const endOfText = (some: string) => {
-  for (let end = some.indexOf('"'); end >= 0; end = some.indexOf('"', end + 1)) if (!isEscaped(some, end)) return end
-  const slash = some.lastIndexOf('\\')
-  // The longest sign has six characters.
-  if (slash < 0 || slash <= some.length - 6) return some.length
-  return isEscaped(some, slash) ? slash + 1 : slash
-}
+/** What stands here of a text, up to its quote or to a sign that is cut in two. */
+const SIGNS = /^(?:[^"\\]+|\\u.{4}|\\[^u])*/
 
 const tooMuch = new Error('More values than anybody needs')
 
@@ -66,12 +60,13 @@ const tooMuch = new Error('More values than anybody needs')
 function* read(pieces: Uint8Array[]): Generator<void, unknown> {
   const decoder = new TextDecoder()
   let coming = 0
-  /** What was decoded and isn't read yet begins at `at`: a piece at least, unless it is the end. */
-  let json = ''
+  /** What was decoded and isn't read yet begins at `at`: a piece at least, unless it is the end. The whole is read as a list of one. */
+  let json = '['
   let at = 0
   const fill = () => {
     while (json.length - at < PIECE && coming < pieces.length) {
       json = json.slice(at) + decoder.decode(pieces[coming++], { stream: true })
+      if (coming === pieces.length) json += ']'
       at = 0
     }
   }
@@ -87,7 +82,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
     at++
   }
 
-  let left = MOST_VALUES
+  let left = MOST_VALUES + 1
   const take = (values: number) => {
     left -= values
     if (left < 0) throw tooMuch
@@ -97,11 +92,10 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
     let whole = ''
     expect('"')
     for (fill(); json[at] !== '"'; fill()) {
-      const some = json.slice(at, at + PIECE)
-      const end = endOfText(some)
-      if (!end) throw new SyntaxError('A text has no end')
-      whole += JSON.parse(`"${some.slice(0, end)}"`)
-      at += end
+      const [some] = SIGNS.exec(json.slice(at, at + PIECE))!
+      if (!some) throw new SyntaxError('A text has no end')
+      whole += JSON.parse(`"${some}"`)
+      at += some.length
       yield
     }
     at++
@@ -119,7 +113,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
     const [begin, end] = brackets
     const all: Part[] = []
     for (expect(begin!); ; expect(',')) {
-      fill()
+      next()
       const short = endOfSome(json, at)
       if (short < 0) {
         take(1)
@@ -141,17 +135,14 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
 
   function* value(): Generator<void, unknown> {
     const sign = next()
-    if (sign === '[') return yield* parts('[]', some => some as unknown[], value)
     if (sign === '{') return Object.fromEntries(yield* parts('{}', Object.entries, field))
-    if (sign === '"') return yield* text()
-    const [leaf] = json.slice(at, at + PIECE).match(/^[^\s,\]}]*/)!
-    at += leaf.length
-    return JSON.parse(leaf)
+    return yield* sign === '[' ? list() : text()
   }
+  const list = () => parts('[]', some => some as unknown[], value)
 
-  const whole = yield* value()
-  if (next() !== undefined) throw new SyntaxError('More follows')
-  return whole
+  const whole = yield* list()
+  if (whole.length !== 1 || next()) throw new SyntaxError('More follows')
+  return whole[0]
 }
 
 /** What is left of so many characters after a value was written; less than nothing where it is longer. */
