@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { AccessMode, EngineEvent, EnginePermissionRequest, Words } from '../../common/coding'
+import { orStopped } from '../../common/pause'
 import { beginning, filled } from '../../common/text'
 import { newId } from './id'
 import { type Session, turnOf } from './session'
@@ -34,24 +35,17 @@ export interface Moment {
 }
 
 /** Asks the person something, and waits as long as it takes, or until the turn is stopped. */
-export const waitForPerson = (
-  { session, tell, signal }: Omit<Moment, 'settings'>,
+export const waitForPerson = async (
+  { session: { waiting }, tell, signal }: Omit<Moment, 'settings'>,
   event: EngineEvent & { data: { id: string } },
   step?: Step,
-) =>
-  new Promise<unknown>((done, fail) => {
-    const { id } = event.data
-    const settle = (end: () => void) => {
-      session.waiting.delete(id)
-      signal.removeEventListener('abort', stop)
-      end()
-    }
-    const stop = () => settle(() => fail(signal.reason))
-    if (signal.aborted) return stop()
-    signal.addEventListener('abort', stop)
-    session.waiting.set(id, { event, answer: answer => settle(() => done(answer)), step })
-    tell(event)
-  })
+) => {
+  signal.throwIfAborted()
+  const { id } = event.data
+  const answered = new Promise<unknown>(answer => waiting.set(id, { event, answer, step }))
+  tell(event)
+  return orStopped(answered, signal).finally(() => waiting.delete(id))
+}
 
 /** What the agent may not do any more since somebody narrowed that, nobody can allow. */
 export const withdraw = (session: Session, isLeft: (action: string) => boolean, tell: Moment['tell']) => {

@@ -24,7 +24,7 @@ export const runCommand = nativeTool<{ command: string }>({
   name: 'run_command',
   plugin: 'shell',
   description: 'Executa um comando de shell NA PASTA DO PROJETO (npm, git, build, testes). Use só quando necessário.',
-  parameters: { type: 'object', properties: { command: text('Linha de comando completa') }, required: ['command'] },
+  needs: { command: text('Linha de comando completa') },
   asks: ({ command }) => runCard(command),
   isBeyond: ({ command }, { session }) => leavesFolder(command, session.dir, session.own),
   async run({ command }, { session, settings, signal }) {

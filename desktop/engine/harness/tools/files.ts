@@ -13,7 +13,7 @@ export const readFile = nativeTool<{ filePath: string }>({
   name: 'read_file',
   plugin: 'file-tools',
   description: 'Lê o conteúdo de um arquivo do projeto (texto). Use antes de editar.',
-  parameters: { type: 'object', properties: { filePath }, required: ['filePath'] },
+  needs: { filePath },
   async run({ filePath }, { session }) {
     const { raw, readOnly } = await readText(session.dir, filePath, LONGEST)
     if (readOnly === 'binary') throw new Error(`${filePath} não é um arquivo de texto.`)
@@ -34,11 +34,7 @@ export const writeFile = nativeTool<{ filePath: string; content: string }>({
   name: 'write_file',
   plugin: 'file-tools',
   description: 'Cria ou SUBSTITUI um arquivo inteiro. Prefira edit_file para mudanças pequenas.',
-  parameters: {
-    type: 'object',
-    properties: { filePath, content: text('Contenido completo do arquivo') },
-    required: ['filePath', 'content'],
-  },
+  needs: { filePath, content: text('Contenido completo do arquivo') },
   asks: async ({ filePath, content }, { session: { dir, known } }) =>
     writeCard(dir, await changesOf(dir, known, newWhole(filePath, content))),
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
@@ -52,14 +48,10 @@ export const editFile = nativeTool<Edit>({
   name: 'edit_file',
   plugin: 'file-tools',
   description: 'Troca um trecho EXATO de um arquivo (oldText -> newText). oldText precisa aparecer exatamente uma vez.',
-  parameters: {
-    type: 'object',
-    properties: {
-      filePath,
-      oldText: text('Trecho atual, copiado exatamente como está no arquivo'),
-      newText: text('Trecho novo no lugar'),
-    },
-    required: ['filePath', 'oldText', 'newText'],
+  needs: {
+    filePath,
+    oldText: text('Trecho atual, copiado exatamente como está no arquivo'),
+    newText: text('Trecho novo no lugar'),
   },
   asks: async (given, { session: { dir, known } }) => editCard(dir, await changesOf(dir, known, newPiece(given))),
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
@@ -73,7 +65,7 @@ export const listDir = nativeTool<{ path?: string }>({
   name: 'list_dir',
   plugin: 'file-tools',
   description: 'Lista arquivos e pastas de um diretório do projeto.',
-  parameters: { type: 'object', properties: { path: text('Pasta relativa à raiz; vazio ou "." é a raiz') } },
+  takes: { path: text('Pasta relativa à raiz; vazio ou "." é a raiz') },
   async run({ path }, { session }) {
     const entries = await listFolder(session.dir, path)
     const lines = entries.map(({ path, type }) => (type === 'directory' ? `${path}/` : path)).join('\n')

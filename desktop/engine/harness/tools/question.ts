@@ -9,17 +9,13 @@ export const askUser = nativeTool<{ question: string; options?: unknown }>({
   plugin: 'user-questions',
   description:
     'Faz uma pergunta à pessoa quando precisar de uma decisão ou informação que o projeto não responde. Use pouco: só quando realmente travar numa escolha.',
-  parameters: {
-    type: 'object',
-    properties: {
-      question: text('A pergunta, clara e direta'),
-      options: {
-        type: 'array',
-        items: { type: 'string' },
-        description: 'Opções de resposta (2 a 6), quando fizer sentido',
-      },
+  needs: { question: text('A pergunta, clara e direta') },
+  takes: {
+    options: {
+      type: 'array',
+      items: { type: 'string' },
+      description: 'Opções de resposta (2 a 6), quando fizer sentido',
     },
-    required: ['question'],
   },
   async run({ question, options }, job) {
     const labels = (Array.isArray(options) ? options : []).map(option => beginning(`${option}`, 80)).filter(Boolean)

@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads'
+import { orStopped } from '../../../../common/pause'
 import { IGNORED } from '../../../files'
 import { pathIn, placeIn } from '../../project'
 import { nativeTool, text } from './tool'
@@ -59,31 +60,20 @@ const searchFiles = () => {
   parentPort!.postMessage(found)
 }
 
-const search = (asked: object, signal: AbortSignal) =>
-  new Promise<Found>((done, fail) => {
-    const worker = new Worker(`(${searchFiles})()`, {
-      eval: true,
-      workerData: { ...asked, ignored: IGNORED, most: MOST },
-    })
-    const stop = () => {
-      void worker.terminate()
-      fail(signal.reason)
-    }
-    signal.addEventListener('abort', stop)
-    worker.once('message', done).once('error', fail)
-    worker.once('exit', () => signal.removeEventListener('abort', stop))
-  })
+const search = (asked: object, signal: AbortSignal) => {
+  const workerData = { ...asked, ignored: IGNORED, most: MOST }
+  const worker = new Worker(`(${searchFiles})()`, { eval: true, workerData })
+  const found = new Promise<Found>((done, fail) => worker.once('message', done).once('error', fail))
+  return orStopped(found, signal).finally(() => worker.terminate())
+}
 
 export const searchInFiles = nativeTool<{ pattern: string; path?: string }>({
   name: 'search_files',
   plugin: 'file-tools',
   description:
     'Busca um texto no conteúdo dos arquivos do projeto (case-insensitive). Devolve até 200 ocorrências como caminho:linha: trecho.',
-  parameters: {
-    type: 'object',
-    properties: { pattern: text('Texto a procurar'), path: text('Subpasta onde buscar (opcional)') },
-    required: ['pattern'],
-  },
+  needs: { pattern: text('Texto a procurar') },
+  takes: { path: text('Subpasta onde buscar (opcional)') },
   async run({ pattern, path }, { session, signal }) {
     if (!pattern) throw new Error('pattern vazio.')
     const root = placeIn(session.dir, path)

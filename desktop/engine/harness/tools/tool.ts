@@ -4,11 +4,7 @@ import type { Models } from '../../models'
 import type { HarnessSession } from '../session'
 import type { HarnessSettings, Plugin } from '../settings'
 
-interface Schema {
-  type: 'object'
-  properties: Record<string, { type: 'string' | 'array'; description?: string; items?: object }>
-  required?: string[]
-}
+type Fields = Record<string, { type: 'string' | 'array'; description?: string; items?: object }>
 
 /** What a tool gets from the engine, for one call. */
 export interface Job {
@@ -43,22 +39,27 @@ export interface Tool<Given = Arguments> {
 /** One of the engine's own. */
 export interface NativeTool extends Tool {
   plugin: Plugin
-  parameters: Schema
+  /** What it can't do without, and what it takes besides. That is checked before it runs: texts are texts. */
+  needs?: Fields
+  takes?: Fields
 }
 
-/** Its own `given` is checked against the schema before it runs: what is required is there, and texts are texts. */
 export const nativeTool = <Given extends object>(
-  tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'parameters'> &
+  tool: Pick<NativeTool, 'name' | 'plugin' | 'description' | 'needs' | 'takes'> &
     Pick<Tool<Given>, 'asks' | 'isBeyond' | 'run'>,
-) => ({ ...tool, source: 'native', pattern: `harness_${tool.name}` }) as unknown as NativeTool
+) => {
+  const { name, needs, takes } = tool
+  const parameters = { type: 'object', properties: { ...needs, ...takes }, required: needs && Object.keys(needs) }
+  return { ...tool, source: 'native', pattern: `harness_${name}`, parameters } as unknown as NativeTool
+}
 
 /** What is wrong with the arguments of a call; empty when they will do. Servers check those of their tools themselves. */
 export const problemIn = (tool: Tool, given: Arguments) => {
   if (tool.source === 'mcp') return ''
-  const { properties, required = [] } = (tool as NativeTool).parameters
-  const missing = required.find(name => given[name] === undefined || given[name] === null)
+  const { needs, takes } = tool as NativeTool
+  const missing = Object.keys(needs ?? {}).find(name => given[name] == null)
   if (missing) return `falta o argumento ${missing}`
-  const wrong = Object.entries(properties).find(
+  const wrong = Object.entries({ ...needs, ...takes }).find(
     ([name, { type }]) => type === 'string' && given[name] != null && typeof given[name] !== 'string',
   )
   return wrong ? `o argumento ${wrong[0]} não é um texto` : ''

@@ -9,7 +9,7 @@ export const searchWeb = nativeTool<{ query: string }>({
   name: 'web_search',
   plugin: 'web-search',
   description: 'Busca na web (provedores da plataforma). Use quando precisar de dados atuais ou fatos fora do projeto.',
-  parameters: { type: 'object', properties: { query: text('Consulta de busca') }, required: ['query'] },
+  needs: { query: text('Consulta de busca') },
   async run({ query }, { models, settings, signal }) {
     if (!query) throw new Error('query vazia.')
     const told = await models.post('/v1/search', JSON.stringify({ query }), signal)
