@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { Wanted } from './completions'
 import { jsonIn } from './json'
 import { META_FORM, type Meta, readMeta } from './names'
 import { LANGUAGES, type Language, valuesIn } from './reply-language'
@@ -111,9 +112,8 @@ export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done
 export const askAside = route(
   '/chat/aside',
   v.object({
+    ...Wanted,
     provider: v.string(),
-    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
-    temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
     effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
     language: v.picklist(LANGUAGES),
     /** The person's day: what they said may speak of tomorrow. */

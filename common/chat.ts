@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import type { Completion } from './completions'
+import { type Completion, Wanted } from './completions'
 import { route } from './route'
 
 const Part = v.variant('type', [
@@ -19,9 +19,8 @@ export const chat = route(
   '/chat',
   v.object({
     stream: v.optional(v.boolean(), false),
+    ...Wanted,
     provider: v.optional(v.string(), ''),
-    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
-    temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
     effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
     tracker: v.optional(v.boolean(), false),
     search: v.optional(v.boolean(), false),

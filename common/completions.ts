@@ -11,6 +11,12 @@ export type Turn = v.InferOutput<typeof Turn>
 const Tool = v.looseObject({ type: v.literal('function'), function: v.looseObject({ name: v.string() }) })
 export type Tool = v.InferOutput<typeof Tool>
 
+/** Which of an API's models is asked, and how freely it answers. */
+export const Wanted = {
+  model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+  temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
+}
+
 /** What vendors and local servers say of a conversation that doesn't fit into their model. */
 const TOO_LONG =
   /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
@@ -48,7 +54,7 @@ export interface Completion {
 export const complete = route(
   '/v1/chat/completions',
   v.looseObject({
-    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+    model: Wanted.model,
     stream: v.nullish(v.boolean(), false),
     tools: v.optional(v.array(Tool)),
     messages: v.pipe(v.array(Turn), v.minLength(1)),
@@ -68,9 +74,8 @@ export const searchWeb = route(
 export const completeWithTools = route(
   '/v1/chat/agent-completions',
   v.object({
+    ...Wanted,
     provider: v.string(),
-    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
-    temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
     max_tokens: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
     tools: v.optional(v.array(Tool)),
     messages: v.pipe(v.array(Turn), v.minLength(1)),

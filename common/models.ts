@@ -148,10 +148,14 @@ export const ApiRecord = v.object({
 
 export const listApis = route('/me/llm-list', v.object({})).answers<{ providers: ModelProvider[] }>()
 
-/** Tries an API out. Without a key the stored one of that id is used; `aviso` says what still has to be done by hand. */
-export const probeApi = route('/me/llm-probe', v.object({ ...ApiAddress, id: v.optional(text(40), '') })).answers<
-  { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
->()
+/** What an API says that was tried out. `aviso` says what still has to be done by hand. */
+export type Probed = { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
+
+/** Tries an API out. Without a key the stored one of that id is used. */
+export const probeApi = route(
+  '/me/llm-probe',
+  v.object({ ...ApiAddress, id: v.optional(text(40), '') }),
+).answers<Probed>()
 
 /** Adds an API, or replaces the one that its owner calls by the same id. */
 export const saveApi = route('/me/llm-save', ApiRecord).answers()

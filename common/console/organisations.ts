@@ -2,10 +2,10 @@ import * as v from 'valibot'
 import { Grants, Switches } from '../access'
 import { From, text } from '../field'
 import { ROLES, type Role } from '../invites'
-import type { ModelProvider } from '../models'
 import { type Refused, route } from '../route'
 import type { Saved } from '../saved'
-import { TASK_CREDENTIALS, TaskAccount, type TaskProvider } from '../tasks'
+import { TaskAccount } from '../tasks'
+import type { Limited } from './platform'
 import { Id, type MaybeUnsure, Named, Scope } from './scope'
 
 export interface Organisation {
@@ -35,23 +35,24 @@ export const setOrganisationFeatures = route(
 ).answers()
 
 /** What each role may use within an organisation. */
-export const roleProfiles = route('/admin/org-role-get', v.object(Scope)).answers<{
-  orgId: string
-  perfis?: Role[]
-  roleGrants: Partial<Record<Role, Grants>>
-  roleFeatures: Partial<Record<Role, Switches>>
-  features: { id: string; label: string }[]
-  provedores: Pick<ModelProvider, 'id' | 'label' | 'kind'>[]
-}>()
+export const roleProfiles = route('/admin/org-role-get', v.object(Scope)).answers<
+  Limited & {
+    orgId: string
+    perfis?: Role[]
+    roleGrants: Partial<Record<Role, Grants>>
+    roleFeatures: Partial<Record<Role, Switches>>
+  }
+>()
 export const saveRoleProfile = route(
   '/admin/org-role-save',
   v.object({ orgId: Id, role: v.picklist(ROLES), grants: Grants, features: Switches }),
 ).answers()
 
-const provider = v.picklist(Object.keys(TASK_CREDENTIALS) as TaskProvider[])
-
 /** The team account of a project tool, which an organisation gives to its people. */
-export const integrationStatus = route('/admin/org-integration-status', v.object({ orgId: Id, provider })).answers<{
+export const integrationStatus = route(
+  '/admin/org-integration-status',
+  v.object({ orgId: Id, provider: TaskAccount.provider }),
+).answers<{
   connected: boolean
   username: string
 }>()

@@ -11,15 +11,18 @@ import {
   ChoicesBody,
   type ModelProvider,
   Named,
+  type Probed,
+  probeApi,
 } from '../models'
-import { type Refused, route } from '../route'
+import { route } from '../route'
 import { Id, Scope } from './scope'
 
 /** What can be limited for the people of whoever asks: those of an organisation, or everybody. */
-export const listFeatures = route('/admin/features-list', v.object({})).answers<{
+export interface Limited {
   features: { id: string; label: string }[]
   provedores: Pick<ModelProvider, 'id' | 'label' | 'kind'>[]
-}>()
+}
+export const listFeatures = route('/admin/features-list', v.object({})).answers<Limited>()
 
 /** Stands in figures for all APIs that people added for themselves. No API has this id. */
 export const OWN_APIS = '*'
@@ -62,10 +65,9 @@ export const saveSettings = route(
 ).answers()
 
 /** What a role may use where nothing else says so. */
-export const readRoleFeatures = route('/admin/role-features-get', v.object({})).answers<{
-  roleFeatures: Partial<Record<Role, Switches>>
-  features: { id: string; label: string }[]
-}>()
+export const readRoleFeatures = route('/admin/role-features-get', v.object({})).answers<
+  Pick<Limited, 'features'> & { roleFeatures: Partial<Record<Role, Switches>> }
+>()
 export const saveRoleFeatures = route(
   '/admin/role-features-save',
   v.object({ role: v.picklist(ROLES), features: Switches }),
@@ -106,10 +108,7 @@ export const listPlatformApis = route('/admin/llm-list', v.object(Scope)).answer
   providers: ModelProvider[]
   inherited: ModelProvider[]
 }>()
-export const probePlatformApi = route(
-  '/admin/llm-probe',
-  v.object({ ...ApiAddress, id: v.optional(text(40), '') }),
-).answers<{ ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)>()
+export const probePlatformApi = route('/admin/llm-probe', probeApi.body).answers<Probed>()
 export const savePlatformApi = route('/admin/llm-save', ApiRecord).answers()
 export const removePlatformApi = route('/admin/llm-delete', Named).answers()
 export const acknowledgePlatformApi = route('/admin/llm-ack', Named).answers()
