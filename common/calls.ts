@@ -1,5 +1,6 @@
 import { parsed } from './json'
 import { isRecord } from './record'
+import { beginning } from './text'
 
 /** A tool that a model calls. */
 export interface ToolCall {
@@ -24,6 +25,13 @@ export interface CallPiece {
 export const argumentsOf = (given: unknown) => {
   const args = typeof given === 'string' ? parsed(given.trim() || '{}') : (given ?? {})
   return isRecord(args) ? args : null
+}
+
+/** As much of a call's result as a turn has room for: a model reads all of them again at every step. */
+export const fitted = (result: string, room: number) => {
+  if (room <= 0)
+    return 'Resultado descartado: o orçamento de resultados deste turno esgotou. Prossiga com o que já obteve.'
+  return result.length > room ? `${beginning(result, room)}\n[resultado truncado por limite do turno]` : result
 }
 
 /** Calls of one answer that are heard; the model learns of no others. It has hardly words for more. */

@@ -41,8 +41,8 @@ const SAME =
 
 /** A sentence for people among the paths and patterns of a schema. */
 const SENTENCE = /^\S+ .*\.$/
-/** It speaks to models, in each language by itself. */
-const TO_MODELS = 'common/reply-language.ts'
+/** They speak to models. */
+const TO_MODELS = ['common/reply-language.ts', 'common/calls.ts']
 
 /** Words for people among the names of rows and fields. */
 const WORDS = /^\p{Lu}|\S\s\S/u
@@ -114,7 +114,7 @@ const textsOf = (file: string) => {
     if (node.type === 'TemplateElement') mentioned.add(node.value.cooked)
     if (node.type === 'Literal' && typeof node.value === 'string') {
       mentioned.add(node.value)
-      if (file.startsWith('common/') && file !== TO_MODELS && SENTENCE.test(node.value)) shown.add(node.value)
+      if (file.startsWith('common/') && !TO_MODELS.includes(file) && SENTENCE.test(node.value)) shown.add(node.value)
     }
   })
   return { shown, mentioned }

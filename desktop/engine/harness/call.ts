@@ -1,4 +1,4 @@
-import { argumentsOf, type ToolCall } from '../../../common/calls'
+import { argumentsOf, fitted, type ToolCall } from '../../../common/calls'
 import type { EngineError } from '../../../common/coding'
 import type { ToolServers } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
@@ -64,11 +64,8 @@ export const callTool = async (
       status,
       resumo: beginning(resumo, 400),
     })
-  const fitted = (result: string) => {
-    if (room.left <= 0)
-      return 'Resultado descartado: o orçamento de resultados deste turno esgotou. Prossiga com o que já obteve.'
-    const shown =
-      result.length > room.left ? `${beginning(result, room.left)}\n[resultado truncado por limite do turno]` : result
+  const takeIn = (result: string) => {
+    const shown = fitted(result, room.left)
     room.left -= result.length
     return shown
   }
@@ -99,12 +96,12 @@ export const callTool = async (
     note(signal.aborted ? 'erro' : 'ok', text, inicio)
     if (signal.aborted) fail({ message: INTERRUPTED })
     else tell({ type: 'session.next.tool.success', data: { ...turn, ...(code && { code }) } })
-    return fitted(text)
+    return takeIn(text)
   } catch (error) {
     const reason = signal.aborted ? { message: INTERRUPTED } : reasonOf(error as Error)
     note('erro', reason.message)
     fail(reason)
-    return signal.aborted ? INTERRUPTED : fitted(`A ferramenta falhou: ${reason.message}`)
+    return signal.aborted ? INTERRUPTED : takeIn(`A ferramenta falhou: ${reason.message}`)
   } finally {
     session.calling = null
   }

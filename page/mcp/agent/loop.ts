@@ -1,10 +1,9 @@
-import { argumentsOf, type ToolCall } from '../../../common/calls'
+import { argumentsOf, fitted, type ToolCall } from '../../../common/calls'
 import type { Turn as Said, Tool } from '../../../common/completions'
 import { type Cut, cutBy } from '../../../common/cut'
 import { type Picture, readable } from '../../../common/mcp/result'
 import { sealOf } from '../../../common/print'
 import { wordsIn } from '../../../common/reply'
-import { beginning } from '../../../common/text'
 import { withoutThoughts } from '../../../common/thoughts'
 import { type AgentTurn, llmCompletionsOnce } from '../../chat/completions'
 import type { RequestError } from '../../chat/errors'
@@ -46,14 +45,12 @@ const REFUSED = 'O usuário RECUSOU executar esta ferramenta. Continue a tarefa 
 
 /** Stands on the card of a result for which the turn had no room. */
 export const DISCARDED_RESULT = '(resultado descartado: orçamento de resultados do turno esgotado)'
-const DISCARDED = 'Resultado descartado: o orçamento de resultados deste turno esgotou. Prossiga com o que já obteve.'
 
 const TOO_LONG = ` Uma resposta cabe em ${AGENT_MAX_TOKENS} tokens: faça isto em partes menores, com várias chamadas.`
 
 /** Models tell people to look at a picture only where they know that it is there. */
 const SEEN = '\n[A pessoa já vê as imagens deste resultado no cartão da ferramenta.]'
 
-const CUT = '\n[resultado truncado por limite do turno]'
 const FAILED = 'A ferramenta falhou: '
 
 /** How far a turn has come. */
@@ -140,14 +137,11 @@ export const mcpAgentTurn = async (
   /** Notes a result on its card, and gives what the model reads of it: no more than the turn has room for. */
   const takeIn = (card: McpToolCard, result: string) => {
     const room = AGENT_MAX_RESULT_CHARS - count.chars
-    if (room <= 0) {
-      Object.assign(card, { truncado: true, resultado: DISCARDED_RESULT })
-      return DISCARDED
-    }
-    if (result.length > room) card.truncado = true
-    card.resultado = card.truncado ? beginning(result, room) + CUT : result
-    count.chars += card.resultado.length
-    return card.resultado
+    const shown = fitted(result, room)
+    if (shown !== result) card.truncado = true
+    card.resultado = room > 0 ? shown : DISCARDED_RESULT
+    if (room > 0) count.chars += shown.length
+    return shown
   }
 
   /** Calls that the person said no to: some models insist, and nobody is asked the same again. */

@@ -17,9 +17,6 @@ export const described = ({ servidor, tool }: Target) => {
   return found && { ...found, url: server!.url }
 }
 
-/** APIs take names of this length. */
-const LONGEST = 64
-
 /** Which servers have more tools than a model is told of, for people; empty where it hears them all. */
 export const leftOut = () => {
   const cut = heardOf(onlineServers()).filter(({ server, tools }) => tools.length < server.tools.length)
@@ -30,22 +27,15 @@ export const leftOut = () => {
   })
 }
 
-const safe = (name: string) => name.replace(/[^\w-]/g, '_').slice(0, 40) || 'srv'
-
 /** The tools that are online, as models are told of them, and what their names there stand for. */
 export const mcpAgentToolsSchema = () => {
-  const tools: Tool[] = []
   const mapa = new Map<string, Target>()
-  const all = heardOf(onlineServers()).flatMap(({ server, tools }) => tools.map(tool => ({ server, ...tool })))
-  for (const { server, nome, description, parameters } of all) {
-    // The tool's own name says more than that of its server.
-    const last = `__${safe(nome)}`
-    const plain = safe(server.nome).slice(0, LONGEST - last.length) + last
-    let name = plain
-    for (let n = 2; mapa.has(name); n++) name = `${plain.slice(0, 56)}_${n}`
-    mapa.set(name, { servidor: server.nome, tool: nome })
-    tools.push({ type: 'function', function: { name, description, parameters } })
-  }
+  const tools = heardOf(onlineServers()).flatMap(({ server, tools }) =>
+    tools.map(({ nome, ...tool }): Tool => {
+      mapa.set(tool.name, { servidor: server.nome, tool: nome })
+      return { type: 'function', function: tool }
+    }),
+  )
   return { tools, mapa }
 }
 
