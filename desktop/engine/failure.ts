@@ -1,5 +1,5 @@
 import type { EngineError, Words } from '../../common/coding'
-import type { Cut } from '../../common/cut'
+import { CUT_WORDS, type Cut } from '../../common/cut'
 import { filled } from '../../common/text'
 
 /** What people read of a failure, in their language, and what a model does: it may need to know more. */
@@ -33,14 +33,10 @@ const EMPTY: Words = { text: 'O modelo não respondeu nada. Peça de novo ou esc
 const ALL_THOUGHT: Words = {
   text: 'O modelo só pensou, até o tamanho máximo de uma resposta. Peça em partes menores, ou diminua o esforço.',
 }
-const TOO_LONG: Words = { text: 'A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.' }
-const FILTERED: Words = {
-  text: 'Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.',
-}
 
 /** Why a model stopped before it was done, and what helps; null for one that has said all. */
 export const whyStopped = (isSaid: boolean, cut: Cut | null): Words | null => {
-  if (cut === 'content_filter') return FILTERED
-  if (isSaid) return cut && TOO_LONG
+  if (cut && (isSaid || cut === 'content_filter')) return { text: CUT_WORDS[cut] }
+  if (isSaid) return null
   return cut ? ALL_THOUGHT : EMPTY
 }

@@ -1,5 +1,5 @@
 import { isTooLong } from '../../common/completions'
-import type { Cut } from '../../common/cut'
+import { CUT_WORDS, type Cut } from '../../common/cut'
 import { parsed } from '../../common/json'
 import { pause } from '../../common/pause'
 import type { Refused } from '../../common/route'
@@ -78,10 +78,7 @@ export const stopped = () => failure('Resposta interrompida antes de começar. E
 export const stoppedEarly = () => stopped().message
 
 /** What is said of an answer that its model would have gone on with. */
-export const cutFailure = (cut: Cut) =>
-  cut === 'length'
-    ? failure('A resposta chegou ao tamanho máximo deste modelo. Peça para ele continuar.')
-    : failure('Um filtro da API cortou esta resposta. Escreva o pedido de outro jeito ou escolha outro modelo.')
+export const cutFailure = (cut: Cut) => failure(CUT_WORDS[cut])
 
 /** What a failure says that has nothing to do with the connection, so that trying again doesn't help. */
 export const ownWords = (error: RequestError): RequestError | undefined => {
