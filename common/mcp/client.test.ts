@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { atTheEnd } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
 import { newMcpClient } from './client'
-import type { Tool } from './tools'
+import type { McpTool } from './summary'
 
 /** Reading 10 MB takes a busy machine some seconds. */
 const client = (patience = 15_000) =>
@@ -52,7 +52,7 @@ test('a server lists its tools and runs them, also after it forgot the session',
   const server = await startToolServer()
   const mcp = client()
   const [somar] = await mcp.tools(server)
-  expect(somar).toMatchObject({ name: 'somar', inputSchema: { properties: { a: { type: 'number' } } } })
+  expect(somar).toMatchObject({ nome: 'somar', schema: { properties: { a: { type: 'number' } } } })
   expect(await mcp.call(server, somar, { a: 2, b: 3 })).toBe('5')
   server.forgetSessions()
   expect(await mcp.call(server, somar, { a: 4, b: 3 })).toBe('7')
@@ -69,7 +69,7 @@ test('a server of the newest revision is asked without a greeting, and gets the 
     says(answer, { id, result: { content: [{ type: 'text', text: 'ok' }], resultType: 'complete' } })
   })
   const properties = { regiao: { 'x-mcp-header': 'Region' }, cidade: { 'x-mcp-header': 'Cidade' }, dias: {} }
-  const tool = { name: 'tempo', inputSchema: { properties } }
+  const tool = { nome: 'tempo', schema: { properties } }
   expect(await client().call(server, tool, { regiao: 'sul', cidade: 'São Paulo', dias: 2 })).toBe('ok')
   expect(seen).toEqual(['2026-07-28 server/discover   ', '2026-07-28 tools/call tempo sul =?base64?U8OjbyBQYXVsbw==?='])
 })
@@ -96,13 +96,13 @@ test('a stream is read up to the answer, whatever else comes and however it is c
       }
     }),
   )
-  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
+  expect(await client().call(server, { nome: 'eco', schema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
 })
 
 test('a result may be a record without words', async () => {
   const result = { content: [], structuredContent: { graus: 21 } }
   const server = await serve(greets(({ id }, answer) => says(answer, { id, result })))
-  expect(await client().call(server, { name: 'tempo', inputSchema: null }, {})).toBe('{"graus":21}')
+  expect(await client().call(server, { nome: 'tempo', schema: null }, {})).toBe('{"graus":21}')
 })
 
 test('who closes a stream while it works is asked again for the rest', async () => {
@@ -118,7 +118,7 @@ test('who closes a stream while it works is asked again for the rest', async () 
       answer.end(`data: ${JSON.stringify({ id: working, result })}\n\n`)
     }),
   )
-  expect(await client().call(server, { name: 'eco', inputSchema: null }, {})).toBe('depois de 7')
+  expect(await client().call(server, { nome: 'eco', schema: null }, {})).toBe('depois de 7')
 })
 
 const endless = (answer: ServerResponse, piece: string) =>
@@ -162,7 +162,7 @@ test.each<[string, Answer, string]>([
 ])('who answers with %s is let go, and it is said why', async (what, answer, problem) => {
   const server = await serve(greets(answer))
   await expect(
-    client(what === 'silence' ? 500 : undefined).call(server, { name: 'eco', inputSchema: null }, {}),
+    client(what === 'silence' ? 500 : undefined).call(server, { nome: 'eco', schema: null }, {}),
   ).rejects.toThrow(problem)
 })
 
@@ -170,7 +170,7 @@ test('a call ends when it is stopped, also while the server is still being met',
   const mcp = client()
   const silent = await serve(() => {})
   const stop = new AbortController()
-  const call = mcp.call(silent, { name: 'eco', inputSchema: null }, {}, stop.signal)
+  const call = mcp.call(silent, { nome: 'eco', schema: null }, {}, stop.signal)
   stop.abort('chega')
   await expect(call).rejects.toBe('chega')
 })
@@ -185,7 +185,7 @@ test('thousands of tools and odd ones leave a list that can be used', async () =
     }),
   )
   const tools = await client().tools(server)
-  expect(tools[0]).toEqual<Tool>({ name: 'a', description: '', inputSchema: null })
+  expect(tools[0]).toEqual<McpTool>({ nome: 'a', descricao: '', schema: null })
   expect(tools).toHaveLength(500)
 })
 

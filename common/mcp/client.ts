@@ -1,8 +1,9 @@
 import { orStopped, pause } from '../pause'
 import { McpFailure } from './failure'
 import { type HttpTransport, newHttpTransport } from './http'
+import type { McpTool } from './summary'
 import { greet, type Introduction, NEWEST, newTalk, type Talk } from './talk'
-import { callTool, listTools, type Tool } from './tools'
+import { type Called, callTool, listTools } from './tools'
 
 /** Where a server is, and the key to it. */
 export interface Server {
@@ -78,15 +79,11 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
   }
 
   return {
-    tools: (server: Server): Promise<Tool[]> => using(server, talk => listTools(talk, patience.list)),
+    tools: (server: Server): Promise<McpTool[]> => using(server, talk => listTools(talk, patience.list)),
 
     /** Runs a tool. Fails with the signal's own reason when that ended it. */
-    call: (
-      server: Server,
-      tool: Pick<Tool, 'name' | 'inputSchema'>,
-      args: Record<string, unknown>,
-      signal?: AbortSignal,
-    ) => using(server, talk => callTool(talk, tool, args, { patience: patience.call, signal }), signal),
+    call: (server: Server, tool: Called, args: Record<string, unknown>, signal?: AbortSignal) =>
+      using(server, talk => callTool(talk, tool, args, { patience: patience.call, signal }), signal),
 
     /** Hears when a server changes its tools, for as long as the signal lets it. Not every one tells. */
     async listen(server: Server, signal: AbortSignal) {

@@ -2,29 +2,23 @@ import { isRecord } from '../record'
 import { McpFailure } from './failure'
 import { headerText } from './http'
 import type { Sent } from './reading'
+import type { McpTool } from './summary'
 import type { Asked, Talk } from './talk'
-
-/** A tool as its server describes it, cut to what people and models can use. */
-export interface Tool {
-  name: string
-  description: string
-  /** JSON Schema of its arguments. */
-  inputSchema: Record<string, unknown> | null
-}
 
 /** The most tools that are taken from one server, and pages of their list. */
 const MOST = 500
 const PAGES = 20
 
-const toolOf = ({ name, description, inputSchema }: Sent): Tool => ({
-  name,
-  description: typeof description === 'string' ? description.slice(0, 10_000) : '',
-  inputSchema: isRecord(inputSchema) ? inputSchema : null,
+/** A tool, cut to what people and models can use. */
+const toolOf = ({ name, description, inputSchema }: Sent): McpTool => ({
+  nome: name,
+  descricao: typeof description === 'string' ? description.slice(0, 10_000) : '',
+  schema: isRecord(inputSchema) ? inputSchema : null,
 })
 
 /** The tools that a server has now. */
-export const listTools = async (talk: Talk, patience: number): Promise<Tool[]> => {
-  const found = new Map<string, Tool>()
+export const listTools = async (talk: Talk, patience: number): Promise<McpTool[]> => {
+  const found = new Map<string, McpTool>()
   const end = Date.now() + patience
   let cursor: unknown
   for (let page = 0; page < PAGES; page++) {
@@ -41,10 +35,13 @@ export const listTools = async (talk: Talk, patience: number): Promise<Tool[]> =
   return [...found.values()]
 }
 
+/** What a call has to know of its tool. */
+export type Called = Pick<McpTool, 'nome' | 'schema'>
+
 /** Some servers want arguments repeated as headers, so that what stands before them can read these. */
-const repeated = ({ name, inputSchema }: Pick<Tool, 'name' | 'inputSchema'>, args: Record<string, unknown>) => {
-  const headers: Record<string, string> = { 'Mcp-Name': headerText(name) }
-  const properties = isRecord(inputSchema?.properties) ? inputSchema.properties : {}
+const repeated = ({ nome, schema }: Called, args: Record<string, unknown>) => {
+  const headers: Record<string, string> = { 'Mcp-Name': headerText(nome) }
+  const properties = isRecord(schema?.properties) ? schema.properties : {}
   for (const [key, property] of Object.entries(properties)) {
     const header = isRecord(property) && property['x-mcp-header']
     const value = args[key]
@@ -67,11 +64,11 @@ const contentOf = (result: Sent): string => {
 /** Runs a tool. Fails with the signal's own reason when that ended it. */
 export const callTool = async (
   talk: Talk,
-  tool: Pick<Tool, 'name' | 'inputSchema'>,
+  tool: Called,
   args: Record<string, unknown>,
   asked: Pick<Asked, 'patience' | 'signal'>,
 ) => {
-  const params = { name: tool.name, arguments: args }
+  const params = { name: tool.nome, arguments: args }
   const result = await talk.ask('tools/call', { ...asked, params, headers: repeated(tool, args) })
   if (result?.resultType === 'input_required') throw new McpFailure('asks')
   return contentOf(result)

@@ -3,8 +3,9 @@ import type { newMcpClient, Server } from '../../common/mcp/client'
 import { McpFailure } from '../../common/mcp/failure'
 import type { Keeper } from '../../common/mcp/kept'
 import { withKey } from '../../common/mcp/keys'
+import type { McpTool } from '../../common/mcp/summary'
 import { greet, newTalk } from '../../common/mcp/talk'
-import { callTool, listTools, type Tool } from '../../common/mcp/tools'
+import { type Called, callTool, listTools } from '../../common/mcp/tools'
 import { signIn } from './login'
 import { type ProgramConfig, startServer } from './program'
 
@@ -19,8 +20,8 @@ const FETCHED = 120_000
 /** A server that answers. */
 export interface Connection {
   /** Its tools. `mayLead`: where it wants a sign-in, the person is led there. */
-  list(mayLead?: boolean): Promise<Tool[]>
-  call(tool: Pick<Tool, 'name' | 'inputSchema'>, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
+  list(mayLead?: boolean): Promise<McpTool[]>
+  call(tool: Called, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
 }
 
 interface Running {

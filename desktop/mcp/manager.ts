@@ -113,11 +113,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       url,
       args,
       precisaAuth,
-      tools: tools.map(({ name, description, inputSchema }) => ({
-        nome: name,
-        descricao: description,
-        schema: inputSchema,
-      })),
+      tools,
     }
   }
   const resumo = () => names().map(resumoUm)

@@ -1,8 +1,7 @@
 import { newMcpClient } from '../../common/mcp/client'
 import { McpFailure } from '../../common/mcp/failure'
 import type { Keeper } from '../../common/mcp/kept'
-import type { McpServerSummary } from '../../common/mcp/summary'
-import type { Tool } from '../../common/mcp/tools'
+import type { McpServerSummary, McpTool } from '../../common/mcp/summary'
 import { CLIENT, type Connection, connectAddress, connectProgram, PATIENCE } from './connection'
 import { type Entry, validarBasico } from './manifest'
 
@@ -13,7 +12,7 @@ interface Runtime {
   /** What its line tells of it. */
   erro: string | null
   precisaAuth: boolean
-  tools: Tool[]
+  tools: McpTool[]
   connection?: Connection
   stop: AbortController
 }
@@ -152,9 +151,9 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
     async chamarTool(nome: string, tool: string, args: Record<string, unknown>, signal?: AbortSignal) {
       const { status, tools = [], connection } = runtimes.get(nome) ?? {}
       if (status !== 'online') throw new Error(`servidor "${nome}" não está online`)
-      const inputSchema = tools.find(({ name }) => name === tool)?.inputSchema ?? null
+      const called = tools.find(({ nome }) => nome === tool) ?? { nome: tool, schema: null }
       try {
-        return await connection!.call({ name: tool, inputSchema }, args, signal)
+        return await connection!.call(called, args, signal)
       } catch (error) {
         signal?.throwIfAborted()
         throw failed(error)

@@ -5,7 +5,6 @@ import type { Keeper } from '../../../common/mcp/kept'
 import { type Copy, withKey } from '../../../common/mcp/keys'
 import { distributedServers, type GivenServer, type OwnServer } from '../../../common/mcp/servers'
 import type { McpServerSummary, McpTool } from '../../../common/mcp/summary'
-import type { Tool } from '../../../common/mcp/tools'
 import { ask } from '../../account/ask'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -33,12 +32,6 @@ const summaryOf = (
   tools: [],
 })
 
-const toolOf = ({ name, description, inputSchema }: Tool): McpTool => ({
-  nome: name,
-  descricao: description,
-  schema: inputSchema,
-})
-
 /** Whether anybody answers there, even where pages may not read what they say. */
 const isThere = async (url: string) => {
   const stop = new AbortController()
@@ -52,7 +45,7 @@ const isThere = async (url: string) => {
 export const newListing = (keeper: Keeper, copy: Copy) => {
   const caller = { fetch, name: 'Velmora-Web', version: '1.0.0', changed }
   const client = newMcpClient(caller, { list: 12_000, call: 50_000 })
-  const lists = new Map<string, { tools: Promise<Tool[]>; until: number }>()
+  const lists = new Map<string, { tools: Promise<McpTool[]>; until: number }>()
   /** What servers said when they asked for a sign-in, by address; until the next key. */
   const challenges = new Map<string, string>()
   /** Where this page was let in before, a failure is no refusal of pages. */
@@ -100,7 +93,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     if (server.status !== 'online') server.status = 'conectando'
     redraw()
     try {
-      const tools = (await toolsAt(server.url)).map(toolOf)
+      const tools = await toolsAt(server.url)
       Object.assign(server, { status: 'online', erro: null, tools })
     } catch (error) {
       const { message, precisaAuth } = problemOf(error)

@@ -100,9 +100,9 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
     async call(nome, tool, args, signal) {
       const server = named(nome, 'servidor "{nome}" não é um servidor de nuvem')
-      const inputSchema = server.tools.find(one => one.nome === tool)?.schema ?? null
+      const called = server.tools.find(one => one.nome === tool) ?? { nome: tool, schema: null }
       try {
-        return await using(server.url, one => client.call(one, { name: tool, inputSchema }, args, signal))
+        return await using(server.url, one => client.call(one, called, args, signal))
       } catch (error) {
         signal?.throwIfAborted()
         server.precisaAuth = challenges.has(server.url)
