@@ -7,11 +7,10 @@ import { longText } from '../kernel/long-text'
 import { html, nothing, redraw } from '../kernel/markup'
 import { answerPermission, answerQuestion } from './answers'
 import { focusPrompt } from './composer'
-import { saidBy } from './engine'
 import { isOpen, type PermissionCard, type QuestionCard } from './message'
 import type { CodeProjectState } from './project'
 import { tellReady } from './session'
-import { codeRenderStatus } from './status'
+import { codeRenderStatus, tellFailure } from './status'
 import { canBeTrusted, trustTool } from './trust'
 
 type Reply = 'once' | 'always' | 'reject'
@@ -30,7 +29,7 @@ const settle = async (project: CodeProjectState, answer: Promise<unknown>, failu
     takeBackError(project)
     focusPrompt()
   } catch (error) {
-    codeRenderStatus(() => t(failure) + saidBy(error as Error), 'erro', project)
+    tellFailure(error as Error, project, failure)
   }
   redraw()
 }

@@ -6,14 +6,13 @@ import { coopToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
 import { renewDeviceToken } from './device'
-import { saidBy } from './engine'
 import { lineOf, takeEvent } from './events'
 import { engineSays, toolEnds } from './moments'
 import { codeAbrirPasta } from './open'
 import type { CodeProjectState } from './project'
 import { projectName } from './recents'
 import { codeInvalidarSessoes } from './session'
-import { codeRenderStatus } from './status'
+import { codeRenderStatus, tellFailure } from './status'
 import { approveTrusted } from './trust'
 import { turnEnded } from './turn'
 import { hidesConversation, hideViewer } from './viewer'
@@ -64,7 +63,6 @@ const codeAoErro = async (text: string) => {
 
 const { onEvent, onError } = window.velmoraCode!
 onEvent(({ type }) => {
-  if (type !== 'device-token.refused') return
-  renewDeviceToken().catch(error => codeRenderStatus(() => saidBy(error), 'erro'))
+  if (type === 'device-token.refused') renewDeviceToken().catch(error => tellFailure(error))
 })
 onError(text => void codeAoErro(text))

@@ -1,4 +1,4 @@
-import type { CodeProvider, EngineError } from '../../common/coding'
+import type { CodeProvider } from '../../common/coding'
 import { newLine } from '../../common/line'
 import { offline } from '../account/ask'
 import { announce } from '../kernel/announce'
@@ -22,7 +22,7 @@ import {
 } from './motor'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo, isBusy, waitsForPerson } from './project'
 import { codeGuardarRecente } from './recents'
-import { codeRenderStatus, tellWhyNot } from './status'
+import { codeRenderStatus, tellFailure } from './status'
 import { sessionLost } from './turn'
 
 /** Whether it was ended meanwhile, or its account has left. */
@@ -156,7 +156,7 @@ export const codeIniciarSessao = async (project: CodeProjectState) => {
   try {
     await inOrder(() => begin(project))
   } catch (error) {
-    tellWhyNot(project, error as EngineError)
+    tellFailure(error as Error, project)
   }
   redraw()
   return !!project.sessionId

@@ -1,5 +1,6 @@
 import { type EngineError, NO_FOLDER } from '../../common/coding'
 import { announce } from '../kernel/announce'
+import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
 import { saidBy } from './engine'
@@ -18,10 +19,20 @@ export const codeRenderStatus = (text: CodeStatus['text'], tone?: CodeStatus['to
 
 export const isWithoutFolder = ({ words }: EngineError) => words?.text === NO_FOLDER
 
-/** Says why a project has no session. */
-export const tellWhyNot = (project: CodeProjectState, error: EngineError) => {
-  codeRenderStatus(() => saidBy(error), 'erro', project)
-  project.status.isGone = isWithoutFolder(error)
+/** Says why something failed, behind what that was. */
+export const tellFailure = (error: EngineError, project = activeProject(), what = '') => {
+  codeRenderStatus(() => t(what) + saidBy(error), 'erro', project)
+  if (project) project.status.isGone = isWithoutFolder(error)
+}
+
+/** Does something, and says that it is done, or why it can't be. */
+export const tellOutcome = async (work: () => unknown, said: () => string) => {
+  try {
+    await work()
+    codeRenderStatus(said, 'ok')
+  } catch (error) {
+    tellFailure(error as Error)
+  }
 }
 
 export const statusOf = (project?: CodeProjectState) => project?.status ?? own.codeStatus

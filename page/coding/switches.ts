@@ -2,7 +2,7 @@ import type { AccessMode, EngineId } from '../../common/coding'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { askEngine, saidBy, tellEngine } from './engine'
+import { askEngine, tellEngine } from './engine'
 import { turnEnds } from './moments'
 import {
   chooseAccess,
@@ -16,7 +16,7 @@ import {
 } from './motor'
 import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo } from './project'
 import { CHANNEL_BUSY, codeIniciarSessao, stopEngine } from './session'
-import { codeRenderStatus } from './status'
+import { codeRenderStatus, tellFailure, tellOutcome } from './status'
 
 /** Ends the engine, and begins the project that shows on the next one. Nobody may be working. */
 const restart = async (why: () => string) => {
@@ -34,7 +34,7 @@ const changeModel = async (project: CodeProjectState, id: string) => {
     project.modeloId = id
     codeRenderStatus(() => t('Modelo agora é {modelo}', { modelo: id }), 'ok', project)
   } catch (error) {
-    if (!codeHaTrabalhoEmVoo()) return codeRenderStatus(() => saidBy(error as Error), 'erro', project)
+    if (!codeHaTrabalhoEmVoo()) return tellFailure(error as Error, project)
     project.modeloPedido = id
     const promise = () => t('Há trabalho em execução — o modelo troca assim que o turno terminar.')
     codeRenderStatus(promise, 'aviso', project)
@@ -79,23 +79,18 @@ export const codeTrocarMotorPara = async (id: EngineId) => {
 }
 
 /** Takes back every "always" of a session. */
-export const codeVoltarAPerguntar = async (id: string) => {
-  try {
-    await askEngine('POST /api/session/{id}/permission/forget', { id })
-    codeRenderStatus(() => t('O agente volta a perguntar antes de cada ação.'), 'ok')
-  } catch (error) {
-    codeRenderStatus(() => saidBy(error as Error), 'erro')
-  }
-}
+export const codeVoltarAPerguntar = (id: string) =>
+  tellOutcome(
+    () => askEngine('POST /api/session/{id}/permission/forget', { id }),
+    () => t('O agente volta a perguntar antes de cada ação.'),
+  )
 
 /** Chooses what the agent may do unasked. It holds at once, also within a turn. */
-export const codeTrocarAcesso = async (mode: AccessMode) => {
+export const codeTrocarAcesso = (mode: AccessMode) => {
   if (mode === codeAcessoSalvo()) return
-  try {
+  const change = async () => {
     if (state.codeMotor) await tellEngine('POST /api/access', {}, { mode })
     chooseAccess(mode)
-    codeRenderStatus(() => t('Acesso: {modo}.', { modo: codeAcessoRotulo(mode) }), 'ok')
-  } catch (error) {
-    codeRenderStatus(() => saidBy(error as Error), 'erro')
   }
+  return tellOutcome(change, () => t('Acesso: {modo}.', { modo: codeAcessoRotulo(mode) }))
 }

@@ -5,12 +5,11 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { patternNow } from '../mcp/servers/bridge'
 import { answerPermission } from './answers'
-import { saidBy } from './engine'
 import { latest } from './latest'
 import { codeAcessoSalvo } from './motor'
 import { codePlaces } from './places'
 import { activeProject, type CodeProjectState } from './project'
-import { codeRenderStatus } from './status'
+import { codeRenderStatus, tellFailure } from './status'
 
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 
@@ -39,7 +38,7 @@ export const approveTrusted = (project: CodeProjectState, { id, source, pattern 
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.
     card.respondida = undefined
-    codeRenderStatus(() => t('Não consegui aprovar automaticamente: ') + saidBy(error as Error), 'erro', project)
+    tellFailure(error, project, 'Não consegui aprovar automaticamente: ')
   })
   return true
 }

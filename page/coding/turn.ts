@@ -12,7 +12,7 @@ import { type CodeProjectState, giveBack, isBusy } from './project'
 import { steering } from './prompt-text'
 import { projectName } from './recents'
 import { keepProjects } from './record'
-import { codeRenderStatus, isWithoutFolder, tellWhyNot } from './status'
+import { codeRenderStatus, isWithoutFolder, tellFailure } from './status'
 
 /** The failure with which the latest turn ended, if it did. */
 const failureOf = ({ mensagens }: CodeProjectState) => {
@@ -111,7 +111,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     if (project.sessionId !== id) return
     if (isWithoutFolder(error as Error)) {
       sessionLost(project)
-      return tellWhyNot(project, error as Error)
+      return tellFailure(error as Error, project)
     }
     project.mensagens.push(trouble(error as Error))
     tellEnd(project)

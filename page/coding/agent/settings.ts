@@ -3,10 +3,10 @@ import { parsed } from '../../../common/json'
 import { keep, kept } from '../../kernel/kept'
 import { t } from '../../kernel/language'
 import { state } from '../../kernel/state'
-import { saidBy, tellEngine } from '../engine'
+import { tellEngine } from '../engine'
 import { codeMotorEscolhido } from '../motor'
 import { activeProject } from '../project'
-import { codeRenderStatus } from '../status'
+import { tellOutcome } from '../status'
 
 /** Whether our own engine works here, or would: only that one can be shaped. A colleague's is theirs to shape. */
 export const isOurs = () => !activeProject()?.suggest && (state.codeMotor?.id ?? codeMotorEscolhido()) === 'harness'
@@ -15,14 +15,8 @@ export const isOurs = () => !activeProject()?.suggest && (state.codeMotor?.id ??
  * Has the engine that runs work another way, and says so once it does. What was chosen is kept by then: engines that start
  * later begin with it.
  */
-export const tellOurs = async (tell: () => Promise<unknown>, said: () => string) => {
-  try {
-    if (state.codeMotor?.id === 'harness') await tell()
-    codeRenderStatus(said, 'ok')
-  } catch (error) {
-    codeRenderStatus(() => saidBy(error as Error), 'erro')
-  }
-}
+export const tellOurs = (tell: () => Promise<unknown>, said: () => string) =>
+  tellOutcome(() => state.codeMotor?.id === 'harness' && tell(), said)
 
 const EFFORT = 'vx_hs_effort'
 
