@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { accessSync, constants, mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
+import { sha256 } from '../common/sha256'
 
 /** Lets the program that has this data folder come forward. Answers with the service that it shows; null where none runs. */
 const knock = (door: string) =>
@@ -26,7 +26,7 @@ export const openDoor = async (data: string, service: string): Promise<Door | { 
   } catch {
     throw new Error(`The folder ${data}, where it keeps what is yours, can't be written.`)
   }
-  const name = createHash('sha256').update(data).digest('hex').slice(0, 16)
+  const name = sha256(data).slice(0, 16)
   const door = process.platform === 'win32' ? `\\\\.\\pipe\\velmora-${name}` : join(data, 'door')
   const running = await knock(door)
   if (running !== null) return { running }

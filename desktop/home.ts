@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { cp, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { sha256 } from '../common/sha256'
 import { readJson } from './files'
 import { DOUBTFUL } from './window/doubtful'
 import { copyProfile } from './window/profile'
@@ -12,7 +12,7 @@ import { copyProfile } from './window/profile'
  * person is. This machine's own has the program's folder itself.
  */
 export const homeOf = (data: string, service: string | undefined) =>
-  service ? join(data, 'services', createHash('sha256').update(new URL(service).href).digest('hex').slice(0, 20)) : data
+  service ? join(data, 'services', sha256(new URL(service).href).slice(0, 20)) : data
 
 /**
  * Before each service had a home, all shared the program's folder, which then names the last one that was not this machine's.

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { readable } from '../../common/mcp/result'
 import type { ShellMcp } from '../../common/mcp/shell'
 import type { McpServerSummary, ToolServers } from '../../common/mcp/summary'
 import { newNotice } from '../../common/notice'
+import { sha256 } from '../../common/sha256'
 import { undisguisedLine } from '../../common/text'
 import type { Account } from '../account'
 import type { ProgramWindow, Question } from '../window'
@@ -62,7 +62,7 @@ export const newToolServers = (
 
   /** Each account has a folder of its own. Its name says nothing about whose it is. */
   const open = async (id: string) => {
-    const folder = join(data, 'accounts', createHash('sha256').update(id).digest('hex').slice(0, 20))
+    const folder = join(data, 'accounts', sha256(id).slice(0, 20))
     const confirmar = (nome: string, entry: Entry, signal: AbortSignal) => ask(questionOf(nome, entry), signal)
     const opened = await openToolServers({ folder, keychain, confirmar, aoMudar, abrirNavegador: openOutside })
     if (account.id !== id) return opened

@@ -42,5 +42,3 @@ export const openKeyRing = async (folder: string, keychain: Keychain) => {
       }),
   }
 }
-
-export type KeyRing = Awaited<ReturnType<typeof openKeyRing>>

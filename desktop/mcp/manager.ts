@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { newLine } from '../../common/line'
@@ -6,6 +5,7 @@ import type { GivenServer, SharedServer } from '../../common/mcp/servers'
 import type { McpServerConfig } from '../../common/mcp/shell'
 import type { McpServerSummary } from '../../common/mcp/summary'
 import { isRecord } from '../../common/record'
+import { sha256 } from '../../common/sha256'
 import type { Keychain } from '../window'
 import { checkSafe } from './connection'
 import { openKept } from './kept'
@@ -90,7 +90,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
   /** A name may hold anything, so the folder has none of it. What lies there is the server's, and outlasts a removal. */
   const folderFor = (nome: string) => {
-    const own = join(folder, 'tool-servers', createHash('sha256').update(nome).digest('hex').slice(0, 20))
+    const own = join(folder, 'tool-servers', sha256(nome).slice(0, 20))
     mkdirSync(own, { recursive: true })
     return own
   }

@@ -12,12 +12,12 @@ const CIPHER = 'aes-256-gcm'
 const [NONCE, TAG] = [12, 16]
 
 /** The one key of the program, which the system keeps; made when it is first needed. Null without a keychain. */
-const readKey = async (name: string): Promise<Buffer | null> => {
+const readKey = async (): Promise<Buffer | null> => {
   try {
     // It is native code for this kind of machine, which may be missing.
     const { AsyncEntry } = await import('@napi-rs/keyring')
     // Linux has others that forget everything at the next start, and says nothing of it.
-    const entry = new AsyncEntry('velmora', name, { linux: { store: 'secret-service' } })
+    const entry = new AsyncEntry('velmora', 'key', { linux: { store: 'secret-service' } })
     const kept = await entry.getSecret()
     if (kept?.length) return Buffer.from(kept)
     const key = randomBytes(32)
@@ -28,11 +28,11 @@ const readKey = async (name: string): Promise<Buffer | null> => {
   }
 }
 
-export const newKeychain = (name = 'key'): Keychain => {
+export const newKeychain = (): Keychain => {
   let key: Promise<Buffer | null> | undefined
   /** A keychain that was locked may be open the next time. */
   const keyNow = async () => {
-    key ??= readKey(name)
+    key ??= readKey()
     const read = await key
     if (!read) key = undefined
     return read
