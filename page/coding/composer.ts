@@ -8,7 +8,6 @@ import { newMenu } from '../kernel/menu'
 import { accountState } from '../kernel/state'
 import { pieces } from '../kernel/table'
 import { intoText, textBox } from '../kernel/text-box'
-import { followEnd } from './lists'
 import { codePlaces } from './places'
 import { type CodeProjectState, giveBack, isBusy } from './project'
 import { codeIniciarSessao } from './session'
@@ -50,7 +49,7 @@ const codeEnviar = async (project: CodeProjectState) => {
   if (!hasPrompt(project)) return
   // Without a session, nothing leaves the box.
   if (!project.suggest && !project.sessionId && !(await codeIniciarSessao(project))) return
-  followEnd(project)
+  project.lista?.followEnd()
   if (!project.texto.trim()) return void next(project)
   const text = taken(project)
   if (!project.suggest) return void sendCode(project, text)
@@ -104,7 +103,7 @@ const steering = (project: CodeProjectState) =>
           id="codeSteerBtn"
           title="Interromper agente e enviar agora"
           @click=${() => {
-            followEnd(project)
+            project.lista?.followEnd()
             void steer(project, taken(project), own.codeSteerInteligente)
           }}
         >Steer</button>

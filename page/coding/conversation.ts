@@ -11,7 +11,6 @@ import { fillCodePrompt } from './composer'
 import { saidBy } from './engine'
 import { saidIn } from './error'
 import { workingIndicator } from './indicator'
-import { lists } from './lists'
 import type { CodeMessage, Prompt, Speech, ToolLine } from './message'
 import { type CodeProjectState, isBusy } from './project'
 
@@ -72,18 +71,14 @@ const queued = ({ shown }: Prompt) =>
   html`<div class="line"><div class="asked queued" dir="auto"><span>[na fila]</span> ${longText(shown)}</div></div>`
 
 export const codeMessages = (project: CodeProjectState) => {
-  let list = lists.get(project)
-  if (!list) {
-    list = newList<CodeMessage>({
-      fillPrompt: fillCodePrompt(project),
-      messages: () => project.mensagens,
-      row: message => codeMsgHtml(project, message),
-      from: traits,
-      height: ({ tipo }) => (tipo === 'ferramenta' ? 26 : 80),
-      together: 24,
-      below: () => [project.fila.map(queued), isBusy(project) ? workingIndicator(project) : nothing],
-    })
-    lists.set(project, list)
-  }
-  return list.view()
+  project.lista ??= newList<CodeMessage>({
+    fillPrompt: fillCodePrompt(project),
+    messages: () => project.mensagens,
+    row: message => codeMsgHtml(project, message),
+    from: traits,
+    height: ({ tipo }) => (tipo === 'ferramenta' ? 26 : 80),
+    together: 24,
+    below: () => [project.fila.map(queued), isBusy(project) ? workingIndicator(project) : nothing],
+  })
+  return project.lista.view()
 }

@@ -1,5 +1,6 @@
 import type { Kept } from '../../common/coding'
 import type { ChangedFile } from '../../common/desktop'
+import type { List } from '../chat/shown'
 import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen, type Prompt } from './message'
 import type { CodeViewerTab } from './viewer-tab'
@@ -22,6 +23,8 @@ export interface CodeProjectState {
   rascunhos: string[]
   status: CodeStatus
   mensagens: CodeMessage[]
+  /** Where they are shown. */
+  lista?: List<CodeMessage>
   phase: Phase
   /** The number that the engine gave to the latest turn, and that of the latest one which has ended. */
   turno: number
