@@ -48,7 +48,7 @@ export const putAway = (project: CodeProjectState) => {
   state.codeProjetos.delete(project.pasta)
   if (state.codePasta === project.pasta) state.codePasta = ''
   if (holdingsOf(project).length) codeGuardarRecente(project.pasta)
-  for (const { follow } of projectEnds.rows) void follow(project)
+  projectEnds.tell(project)
   if (state.codeProjetos.size) return
   // It holds on to folders and memory, and so does whatever the person started there.
   const { previewStop, termStop } = window.velmoraCode!

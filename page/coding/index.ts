@@ -21,7 +21,7 @@ import './together'
  * events change the record that they are about (`listen.ts`, `events.ts`), a small machine takes its turns (`turn.ts`), and
  * the screen (`screen.ts`) draws the one that shows.
  *
- * Features of the screen are imported by `inside.ts`, and add themselves to these tables:
+ * Features of the screen are imported by `inside.ts`, and add themselves to these tables and notices:
  *
  * - `codePlaces` (`places.ts`): pieces of the top bar, the side bar, the bar above the conversation, what stands between
  *   the conversation and the prompt box, the box's chips, and the line below it

@@ -38,7 +38,7 @@ export const codeAoEvento = (project: CodeProjectState, event: EngineEvent) => {
   switch (event.type) {
     case 'session.next.tool.success': {
       const line = lineOf(project, event.data.callID)
-      if (line) for (const { follow } of toolEnds.rows) void follow(project, line)
+      if (line) toolEnds.tell(project, line)
       break
     }
     case 'session.next.permission.asked':
@@ -50,7 +50,7 @@ export const codeAoEvento = (project: CodeProjectState, event: EngineEvent) => {
     case 'session.idle':
       turnEnded(project, event.data.turno)
   }
-  for (const { follow } of engineSays.rows) void follow(project, event)
+  engineSays.tell(project, event)
   // What only grows is drawn as it comes.
   if (!event.type.endsWith('.delta')) redraw()
 }

@@ -1,24 +1,23 @@
 import type { EngineEvent } from '../../common/coding'
+import { newNotice } from '../../common/notice'
 import { newTable, type Row, type Table } from '../kernel/table'
 import type { ToolLine } from './message'
 import type { CodeProjectState } from './project'
 
-type Moment<Given extends unknown[] = []> = Table<Row & { follow(project: CodeProjectState, ...given: Given): unknown }>
-
 /** A project has a session. Its first prompt waits until all who follow are done: settings reach the engine here. */
-export const sessionStarts: Moment<[sessionId: string]> = newTable()
+export const sessionStarts: Table<Row & { follow(project: CodeProjectState): unknown }> = newTable()
 
 /** A project with a session comes into view again, also after a reload. Its files may have changed. */
-export const projectReturns: Moment = newTable()
+export const projectReturns = newNotice<[CodeProjectState]>()
 
 /** The engine is free again, whatever became of the turn: the files may have changed. */
-export const turnEnds: Moment = newTable()
+export const turnEnds = newNotice<[CodeProjectState]>()
 
 /** A tool has succeeded. */
-export const toolEnds: Moment<[line: ToolLine]> = newTable()
+export const toolEnds = newNotice<[CodeProjectState, ToolLine]>()
 
 /** The person ended a project. What runs for it ends here. */
-export const projectEnds: Moment = newTable()
+export const projectEnds = newNotice<[CodeProjectState]>()
 
 /** The engine said something of a project, which has it by now. */
-export const engineSays: Moment<[event: EngineEvent]> = newTable()
+export const engineSays = newNotice<[CodeProjectState, EngineEvent]>()

@@ -48,8 +48,7 @@ export const codeAbrirPasta = async (pasta: string) => {
     codeRenderStatus(text, 'aviso', project)
   }
   if (waits || project.sessionId) {
-    for (const { follow } of projectReturns.rows) void follow(project)
-    return
+    return projectReturns.tell(project)
   }
   if ((await codeIniciarSessao(project)) && state.codePasta === pasta) focusPrompt()
 }

@@ -101,7 +101,7 @@ export const keepNow = () => {
   takeChanges()
   return keepProjects()
 }
-engineSays.add({ name: 'record', follow: (_, { type }) => !type.endsWith('.delta') && keepProjects() })
+engineSays.on((_, { type }) => type.endsWith('.delta') || keepProjects())
 /** What grows, and what the person is typing. */
 setInterval(keepProjects, 1000)
 addEventListener('pagehide', () => storage.putNow(takeChanges()))

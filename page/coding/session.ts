@@ -111,7 +111,7 @@ const begin = async (project: CodeProjectState) => {
   const location = { directory: project.pasta }
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
   if (!id) throw failure('O motor não devolveu uma sessão.')
-  for (const { follow } of sessionStarts.rows) await follow(project, id)
+  for (const { follow } of sessionStarts.rows) await follow(project)
   if (isGone(project)) return
   const texto = 'Sessão nova: o agente não se lembra do que está acima.'
   const last = project.mensagens.at(-1)

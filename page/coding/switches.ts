@@ -40,9 +40,8 @@ const changeModel = async (project: CodeProjectState, id: string) => {
     codeRenderStatus(promise, 'aviso', project)
   }
 }
-turnEnds.add({
-  name: 'model',
-  follow: project => project.modeloPedido && changeModel(project, project.modeloPedido),
+turnEnds.on(project => {
+  if (project.modeloPedido) void changeModel(project, project.modeloPedido)
 })
 
 /** Chooses the agent's model, and with it the channel: an engine talks to one server only. */

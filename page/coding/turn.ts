@@ -38,7 +38,7 @@ const finish = (project: CodeProjectState) => {
   const goesOn = isStopping(project) || !failureOf(project)
   tellEnd(project, isStopping(project))
   closeTurn(project)
-  for (const { follow } of turnEnds.rows) void follow(project)
+  turnEnds.tell(project)
   if (goesOn) void next(project)
   redraw()
 }

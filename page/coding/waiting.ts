@@ -19,4 +19,4 @@ export const tellWaiting = ({ mensagens }: CodeProjectState) => {
     announce(gistOf(card))
   }
 }
-projectReturns.add({ name: 'waiting', follow: tellWaiting })
+projectReturns.on(tellWaiting)

@@ -81,10 +81,6 @@ export const codeAbrirDiff = (project: CodeProjectState, caminho: string) => {
   void load(project, tab)
 }
 
-filesChange.add({
-  name: 'diffs',
-  order: 40,
-  async follow(project) {
-    for (const tab of project.abas.filter(isDiffTab)) await load(project, tab)
-  },
+filesChange.on(async project => {
+  for (const tab of project.abas.filter(isDiffTab)) await load(project, tab)
 })

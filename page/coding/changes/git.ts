@@ -11,5 +11,5 @@ export const codeGitAtualizar = async (project: CodeProjectState) => {
   redraw()
 }
 
-filesChange.add({ name: 'git', order: 30, follow: codeGitAtualizar })
+filesChange.on(codeGitAtualizar)
 sessionStarts.add({ name: 'git', follow: project => void codeGitAtualizar(project) })

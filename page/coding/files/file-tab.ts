@@ -11,7 +11,7 @@ import type { Notice } from '../message'
 import type { CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 import type { CodeViewerTab } from '../viewer-tab'
-import { filesChanged } from './change'
+import { filesChange } from './change'
 import { type CodeEditor, edit, newCodeEditor, readable, writable } from './editor'
 import { type LineForm, linesOf, rawOf } from './lines'
 
@@ -155,7 +155,7 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, excluido: false, tag: 'salvo' })
     announce(`${caminho}: ${t('salvo')}`)
     compare(tab)
-    filesChanged(project)
+    filesChange.tell(project)
   } catch (error) {
     const { message, words } = error as EngineError
     const texto = 'Erro ao salvar: {motivo}'

@@ -69,11 +69,8 @@ const showWork = async (project: CodeProjectState, caminho: string, escreve: boo
   else redraw()
 }
 
-toolEnds.add({
-  name: 'files',
-  follow(project, { arquivo, escreve }) {
-    if (arquivo && !project.suggest) return showWork(project, arquivo, escreve)
-  },
+toolEnds.on((project, { arquivo, escreve }) => {
+  if (arquivo && !project.suggest) void showWork(project, arquivo, escreve)
 })
 
 const readAgain = async (project: CodeProjectState) => {
@@ -88,7 +85,7 @@ const readAgain = async (project: CodeProjectState) => {
   }
 }
 /** Commands and other programs change files too. */
-filesChange.add({ name: 'tabs', order: 20, follow: readAgain })
+filesChange.on(readAgain)
 // Also while the project was put away.
 sessionStarts.add({ name: 'tabs', follow: project => void readAgain(project) })
 

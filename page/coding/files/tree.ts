@@ -100,4 +100,4 @@ sessionStarts.add({
   // The first prompt needn't wait for it.
   follow: project => void codeArvoreIniciar(project),
 })
-filesChange.add({ name: 'tree', order: 10, follow: codeAtualizarArvore })
+filesChange.on(codeAtualizarArvore)

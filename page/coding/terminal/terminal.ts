@@ -13,7 +13,7 @@ import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { accountState, state } from '../../kernel/state'
 import { saidBy } from '../engine'
-import { filesChanged } from '../files/change'
+import { filesChange } from '../files/change'
 import { latest } from '../latest'
 import { projectEnds } from '../moments'
 import { codePlaces } from '../places'
@@ -106,7 +106,7 @@ onTermEnd(end => {
     void run(waiting[0], pasta)
   }
   const project = state.codeProjetos.get(pasta)
-  if (project) filesChanged(project)
+  if (project) filesChange.tell(project)
 })
 
 /** The commands that were run on this device. */
@@ -239,11 +239,8 @@ codePlaces.tools.add({
   },
 })
 
-projectEnds.add({
-  name: 'terminal',
-  follow({ pasta }) {
-    const { codeTerm: term } = own
-    forget(pasta)
-    if (term.rodando && term.pasta === pasta) return termStop()
-  },
+projectEnds.on(({ pasta }) => {
+  const { codeTerm: term } = own
+  forget(pasta)
+  if (term.rodando && term.pasta === pasta) void termStop()
 })

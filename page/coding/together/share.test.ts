@@ -79,7 +79,7 @@ const say = (project: CodeProjectState, type: string, data: object = {}) => {
   const event = log.add({ type, data: { sessionID, turno, ...data } } as EngineEvent)
   takeEvent(project, event)
   if (type === 'session.idle') Object.assign(project, { phase: 'idle', ended: turno })
-  for (const { follow } of engineSays.rows) void follow(project, event)
+  engineSays.tell(project, event)
 }
 const speak = (project: CodeProjectState, text: string) =>
   say(project, 'session.next.text.ended', { assistantMessageID: `m-${text}`, textID: 't', text })

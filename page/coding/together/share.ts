@@ -194,10 +194,7 @@ const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
 }
 setInterval(tellAgents, 500)
 // The timers of a page in the background are slow.
-engineSays.add({
-  name: 'together',
-  follow: (project, event) => !event.type.endsWith('.delta') && tellAgents(project, event),
-})
+engineSays.on((project, event) => event.type.endsWith('.delta') || tellAgents(project, event))
 
 /** Tells the room what runs here, and takes away what an engine before it said. */
 const codeAnunciarSessaoCoop = (room: Room, folder: string) => {

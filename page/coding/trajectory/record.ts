@@ -41,9 +41,8 @@ export const trajectoryOf = (project: CodeProjectState) => {
 }
 
 sessionStarts.add({ name: 'trajectory', follow: project => void delete project.trajetoria })
-turnEnds.add({ name: 'trajectory', follow: hsTrajCarregar })
+turnEnds.on(hsTrajCarregar)
 // Whoever watches the steps sees them come.
-toolEnds.add({
-  name: 'trajectory',
-  follow: project => state.codeView === 'trajectory' && project === activeProject() && hsTrajCarregar(project),
+toolEnds.on(project => {
+  if (state.codeView === 'trajectory' && project === activeProject()) void hsTrajCarregar(project)
 })
