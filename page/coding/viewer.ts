@@ -82,7 +82,7 @@ const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
     class="row"
     role="tab"
     aria-selected=${tab.id === project.abaAtiva}
-    title=${tab.title ?? nothing}
+    title=${tab.title ?? tab.label}
     @click=${() => showTab(project, tab.id)}
     @auxclick=${(event: MouseEvent) => event.button === 1 && closeTab(project, tab)}
     @keydown=${(event: KeyboardEvent) => event.key === 'Delete' && closeTab(project, tab)}
