@@ -65,10 +65,10 @@ export const closeTurn = (project: CodeProjectState) => {
  * Writes what the engine tells into the project that it is about, whether that one shows or not: the only way from an event
  * to a conversation. What the page does about an event, such as sending the next prompt, is not done here.
  */
-export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEvent, now = Date.now()) => {
+export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEvent) => {
   const { mensagens } = project
   if (n !== undefined && !('delta' in data)) project.heard = n + 1
-  if (CODE_EV_PROGRESSO.test(type)) project.ultimoEvento = now
+  if (CODE_EV_PROGRESSO.test(type)) project.ultimoEvento = Date.now()
   switch (type) {
     case 'session.next.text.delta':
     case 'session.next.reasoning.delta':

@@ -1,22 +1,39 @@
 import type { EngineEvent } from '../../common/coding'
 import { ENGINE_ENDED } from '../../common/desktop'
+import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { state } from '../kernel/state'
+import { gistOf } from './cards'
 import { renewDeviceToken } from './device'
 import { lineOf, takeEvent } from './events'
-import { engineSays, toolEnds } from './moments'
+import { type CodeMessage, isOpen } from './message'
+import { engineSays, projectReturns, toolEnds } from './moments'
 import { codeAbrirPasta } from './open'
-import type { CodeProjectState } from './project'
+import { activeProject, type CodeProjectState } from './project'
 import { projectName } from './recents'
 import { codeInvalidarSessoes } from './session'
 import { codeRenderStatus, tellFailure } from './status'
 import { approveTrusted } from './trust'
 import { turnEnded } from './turn'
 import { hidesConversation, hideViewer } from './viewer'
-import { isInSight, tellWaiting } from './waiting'
+
+const isInSight = (project: CodeProjectState) =>
+  state.view === 'code' && activeProject() === project && state.codeView === 'chat' && !hidesConversation(project)
+
+const told = new WeakSet<CodeMessage>()
+
+/** Tells those who hear the page what an agent waits for that they are with, each thing once. */
+const tellWaiting = ({ mensagens }: CodeProjectState) => {
+  for (const card of mensagens) {
+    if (!isOpen(card) || told.has(card)) continue
+    told.add(card)
+    announce(gistOf(card))
+  }
+}
+projectReturns.on(tellWaiting)
 
 /** The agent waits for somebody, who may look elsewhere. */
 const callPerson = (project: CodeProjectState) => {
