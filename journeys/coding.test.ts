@@ -450,6 +450,17 @@ test('the model changes at once, and the private channel reaches no service', as
   await idle()
 })
 
+test('the screen looks as before once its person was in the console', async () => {
+  const bar = () => page.locator('.work > .bar').boundingBox()
+  const before = await bar()
+  await leave()
+  await button('Admin').click()
+  await page.getByText('Tokens por API').waitFor()
+  await button('Voltar ao app').click()
+  await page.getByRole('button', { name: OURS }).click()
+  expect(await bar()).toEqual(before)
+})
+
 /** The processes that one has started, and theirs. */
 const below = (parent: number): number[] => {
   const children = `${spawnSync('pgrep', ['-P', `${parent}`]).stdout}`.split('\n').filter(Boolean).map(Number)
