@@ -2,6 +2,7 @@ import './ai-chip.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { fbAuthAvailable } from '../account/hosted'
 import { choiceBar } from '../kernel/choices'
+import { fieldValue, option } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -76,8 +77,6 @@ const pickProvider = (id: string, model: string) => {
 
 const menu = newMenu('.ai-config, dialog')
 
-const value = (event: Event) => (event.currentTarget as HTMLSelectElement).value
-
 const imageRows = () => {
   const formats: Record<string, string> = {}
   const names: Record<string, string> = {}
@@ -117,8 +116,8 @@ const popover = (tools: () => unknown) => {
   return html`<div class="ai-popover" role="group" aria-label="Configurações da IA: modo, IA, modelo, effort e estrutura" ${ref(element => void placeSoon(element))}>
     ${modelList(pickProvider, () => menu.toggle(false))}
     <label class="ai-row"><span class="minor">Modo</span>
-      <select class="field" @change=${(event: Event) => onModeChange(value(event) as Thread['mode'])}>
-        ${modes.map(([mode, name]) => html`<option value=${mode} .selected=${mode === state.currentMode}>${t(name)}</option>`)}
+      <select class="field" @change=${(event: Event) => onModeChange(fieldValue(event) as Thread['mode'])}>
+        ${modes.map(([mode, name]) => option(state.currentMode, mode, t(name)))}
       </select>
     </label>
     ${isImageMode() ? imageRows() : ''}
@@ -126,8 +125,8 @@ const popover = (tools: () => unknown) => {
       <select
         class="field"
         title="Esforço de raciocínio da IA"
-        @change=${(event: Event) => onEffortChange(value(event) as Effort)}>
-        ${EFFORTS.map(one => html`<option value=${one} .selected=${one === effortWebSalvo()}>${capital(one)}</option>`)}
+        @change=${(event: Event) => onEffortChange(fieldValue(event) as Effort)}>
+        ${EFFORTS.map(one => option(effortWebSalvo(), one, capital(one)))}
       </select>
     </label>
     ${pieces(aiChoices)}

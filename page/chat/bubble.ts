@@ -158,7 +158,9 @@ const body = (thread: Thread, message: ChatMessage, at: number) => {
   const kind = kindOf(message)
   if (kind) return kind.view(message, at, thread)
   if (message.isHtml) return html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
-  return html`<div class="bubble-content prose" ${ref(host => showIn(host, 'content', message))}></div>`
+  return message.role === 'ai'
+    ? html`<div class="bubble-content prose" ${ref(host => showIn(host, 'content', message))}></div>`
+    : longText(message.content)
 }
 
 const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div class="row knowledge-chips">
@@ -209,20 +211,12 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
   </div>`
 }
 
-const words = (thread: Thread, message: ChatMessage, at: number) => {
-  const kind = kindOf(message)
-  if (kind) return kind.view(message, at, thread)
-  return message.isHtml
-    ? html`<div class="stored" ${ref(host => showCard(host, message.content ?? ''))}></div>`
-    : longText(message.content)
-}
-
 const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   const time = fmtMsgTime(message.ts)
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
       <div class="row coop-row">
-        <div class="bubble user coop-authored" role="article" aria-label=${message.coopName || t('Alguém')} dir="auto">${words(thread, message, at)}</div>
+        <div class="bubble user coop-authored" role="article" aria-label=${message.coopName || t('Alguém')} dir="auto">${body(thread, message, at)}</div>
         ${coopFace({ name: message.coopName, color: message.coopColor, avatar: message.coopAvatar })}
       </div>
       <div class="fine bubble-time coop-signature">
@@ -236,7 +230,7 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   return html`<div class="user-wrap">
     <div class="row user-row">
       ${message.isHtml ? nothing : heart(thread, message)}
-      <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${words(thread, message, at)}</div>
+      <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${body(thread, message, at)}</div>
     </div>
     ${time || own !== nothing ? html`<div class="fine bubble-time">${time} ${own}</div>` : nothing}
   </div>`

@@ -76,8 +76,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const element = document.createElement('div')
     element.className = 'stretch'
     const all = messages.reduce((sum, message) => sum + height(message), 0)
-    element.style.height = `${all}px`
-    element.style.containIntrinsicBlockSize = `auto ${all}px`
+    element.style.cssText = `height: ${all}px; contain-intrinsic-block-size: auto ${all}px`
     sight.observe(element)
     return { element, near: false, drawn: false }
   }
