@@ -36,7 +36,7 @@ export const pwdStrength = (password: string): typeof state.gate.strength => {
   return capital && digit && other ? 'strong' : 'medium'
 }
 
-/** Runs a form's action with its button busy, and puts what stops it into the error box. */
+/** Runs a form's action with its button busy, and puts what it answers into the error box: why it went no further. */
 const attempt = async (busy: string, otherwise: string, action: () => Promise<string | undefined>) => {
   const { step } = state.gate
   if (state.gate.busy) return
@@ -64,9 +64,9 @@ const doLogin = (event: Event) => {
   const field = fields(event)
   const email = field('email').trim()
   const password = field('password')
-  if (!email || !password) return set({ error: t('Preencha todos os campos.') })
-  if (!isValidEmail(email)) return set({ error: t('E-mail inválido.') })
   void attempt(t('Entrando...'), 'Erro ao fazer login.', async () => {
+    if (!email || !password) return t('Preencha todos os campos.')
+    if (!isValidEmail(email)) return t('E-mail inválido.')
     if (fbAuthAvailable()) await setSession(await fbLogin(email, password))
     else {
       const user = (await getUsers()).find(one => one.email.toLowerCase() === email.toLowerCase())
@@ -84,12 +84,12 @@ const doRegister = (event: Event) => {
   const password = field('password')
   const lang = field('lang')
   const country = field('country')
-  if (!name || !email || !password || !field('again') || !invite) {
-    return set({ error: t('Preencha todos os campos, incluindo o código de convite.') })
-  }
-  const error = wrongIn(email, password, field('again'))
-  if (error) return set({ error })
   void attempt(t('Verificando convite...'), 'Erro ao criar conta.', async () => {
+    if (!name || !email || !password || !field('again') || !invite) {
+      return t('Preencha todos os campos, incluindo o código de convite.')
+    }
+    const wrong = wrongIn(email, password, field('again'))
+    if (wrong) return wrong
     if (!(await inviteIsValid(invite))) return t('Código de convite inválido. Peça um convite ao administrador.')
     set({ busy: t('Criando conta...') })
     if (fbAuthAvailable()) {
@@ -134,14 +134,14 @@ const doVerify = (event: Event) => {
   const data = new FormData(event.target as HTMLFormElement)
   const typed = data.getAll('digit').join('')
   const pending = state.pendingVerification
-  if (typed.length < 6) return set({ error: t('Digite os 6 dígitos do código.'), success: '' })
-  if (!pending) return set({ error: t('Sessão expirada. Registre-se novamente.'), success: '' })
-  if (Date.now() > pending.expiresAt) {
-    state.pendingVerification = null
-    return set({ error: t('Código expirado (15 min). Registre-se novamente.'), success: '' })
-  }
-  if (typed !== pending.code) return set({ error: t('Código incorreto.'), success: '' })
   void attempt(t('Verificando...'), 'Erro ao criar conta.', async () => {
+    if (typed.length < 6) return t('Digite os 6 dígitos do código.')
+    if (!pending) return t('Sessão expirada. Registre-se novamente.')
+    if (Date.now() > pending.expiresAt) {
+      state.pendingVerification = null
+      return t('Código expirado (15 min). Registre-se novamente.')
+    }
+    if (typed !== pending.code) return t('Código incorreto.')
     const users = await getUsers()
     const user = users.find(one => one.id === pending.userId)
     if (!user) return t('Usuário não encontrado.')

@@ -4,9 +4,8 @@ import { promptEdge } from '../../chat/prompt-box'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
-import { state } from '../../kernel/state'
 import { activeThread } from '../../threads/thread'
-import { coopIsActive, coopParticipant, peopleThere, turnHolder } from './session'
+import { coopIsActive, coopParticipant, openSession, peopleThere, turnHolder } from './session'
 import { coopCanRequest } from './turn'
 import { typingNow } from './typing'
 
@@ -31,8 +30,8 @@ const liveTyping = () => {
 
 /** Whoever types knows who reads that before it is sent. */
 const readAlong = () => {
-  const { coopSession: session } = state
-  if (!session?.room || session.isOver || !coopIsActive() || peopleThere(session).length < 2) return nothing
+  const session = openSession()
+  if (!session?.room || session.isOver || peopleThere(session).length < 2) return nothing
   return html`<p class="fine row coop-read-along">${icon('eye')}<span>Os outros leem enquanto você digita</span></p>`
 }
 

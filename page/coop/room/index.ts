@@ -12,7 +12,7 @@ import { coopTagOutgoing, isInRoom, isOwn, roomOf } from './marks'
 import { tellTitle } from './people'
 import { planChanged, planChanges, planSharing } from './plans'
 import './presence'
-import { coopIsActive } from './session'
+import { coopIsActive, openSession } from './session'
 import './talk'
 import { coopCanRequest, coopClaimTurn, coopHoldsUp, coopReleaseTurn, coopSay } from './turn'
 import { coopPublishTyping } from './typing'
@@ -42,7 +42,7 @@ const coop = {
   heard,
   coopParticipants: () => state.coopSession?.participants ?? [],
   /** The language that the replies of the open thread's room come in. */
-  hostLang: () => (coopIsActive() ? state.coopSession?.meta.hostLang : undefined),
+  hostLang: () => openSession()?.meta.hostLang,
   tellTitle,
   planChanges,
   planChanged,

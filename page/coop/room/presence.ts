@@ -11,7 +11,7 @@ import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
 import { coopReopenSession } from './control'
 import { openJoinCoopModal, openShareModal } from './dialog'
-import { coopIsActive, coopThreadPodeSerCompartilhada, isLeader, isOnThread, type Participant } from './session'
+import { coopIsActive, coopThreadPodeSerCompartilhada, isLeader, openSession, type Participant } from './session'
 
 const face = (participant: Participant) =>
   coopFace(
@@ -80,8 +80,8 @@ frame.side.add({
   name: 'shared',
   order: 30,
   view() {
-    const { coopSession: session } = state
-    if (!isOnThread(session) || !coopIsActive()) return nothing
+    const session = openSession()
+    if (!session) return nothing
     const place = session.simulated ? t('(local)') : session.room?.code
     return html`<div class="row fine cap" id="sidebarShared">Threads compartilhadas</div>
       <button class="soft coop-shared stays" @click=${openShareModal}>

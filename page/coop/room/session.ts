@@ -109,6 +109,9 @@ export const isOnThread = (session: Session | null): session is CoopSession => !
 export const coopIsActive = (thread: Thread | null | undefined = activeThread()) =>
   !!thread && state.coopSession?.thread === thread
 
+/** The session, where it runs on the open thread. */
+export const openSession = () => (coopIsActive() ? (state.coopSession as CoopSession) : undefined)
+
 export const coopParticipant = (id?: string | null) =>
   state.coopSession?.participants.find(participant => participant.id === id)
 

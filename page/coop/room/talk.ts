@@ -14,15 +14,7 @@ import { coopToast } from '../../kernel/notice'
 import { coopSafeColor } from '../../kernel/person'
 import { accountState, state } from '../../kernel/state'
 import { onThreadChange } from '../../threads/open'
-import {
-  type ChatLine,
-  type CoopSession,
-  coopIsActive,
-  coopParticipant,
-  coopSelf,
-  isOnThread,
-  sessionParts,
-} from './session'
+import { type ChatLine, type CoopSession, coopParticipant, coopSelf, openSession, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
 
 type Shown = 'closed' | 'open' | 'minimized'
@@ -162,9 +154,8 @@ const badge = (count: number) =>
 conversationSide.add({
   name: 'coop-chat',
   view() {
-    const { coopSession: session } = state
-    if (!isOnThread(session) || !coopIsActive()) return nothing
-    if (own.coopTalk.shown !== 'closed') return nothing
+    const session = openSession()
+    if (!session || own.coopTalk.shown !== 'closed') return nothing
     shownLines = 0
     const news = unread(session)
     return html`<button
@@ -182,10 +173,8 @@ frame.float.add({
   name: 'coop-chat',
   order: 5,
   view() {
-    const { coopSession: session, coopTalk, view } = own
-    return view === 'chat' && coopTalk.shown !== 'closed' && isOnThread(session) && coopIsActive()
-      ? box(session)
-      : nothing
+    const session = openSession()
+    return session && own.view === 'chat' && own.coopTalk.shown !== 'closed' ? box(session) : nothing
   },
 })
 
