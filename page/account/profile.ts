@@ -1,3 +1,4 @@
+import { formButtons } from '../kernel/work'
 import './profile.css'
 import { openDialog, tell } from '../kernel/dialog'
 import { pickedFile } from '../kernel/fields'
@@ -120,9 +121,7 @@ export const openProfileModal = () => {
         A IA usa isso pra já saber quem é você em toda thread nova. Fica salvo no seu perfil e viaja congelado com cada thread que você criar.
       </p>
     </form>`,
-    footer: () => html`
-      <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
-      <button class="btn go" form="profileForm">Salvar</button>`,
+    footer: () => formButtons(() => leave(), 'profileForm'),
     onClose: restoreLanguage,
   })
 }

@@ -1,3 +1,4 @@
+import { formButtons } from '../kernel/work'
 import './folders.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { openDialog, tell } from '../kernel/dialog'
@@ -41,8 +42,6 @@ export const openFolderModal = () => {
           : nothing
       }
     </form>`,
-    footer: () => html`
-      <button class="btn" @click=${() => closeFolderModal()}>Cancelar</button>
-      <button class="btn go" form="folderModal">Salvar</button>`,
+    footer: () => formButtons(() => closeFolderModal(), 'folderModal'),
   })
 }

@@ -8,6 +8,7 @@ import { t } from './language'
 import { html, nothing, redraw, redrawNow } from './markup'
 import { raiseToast } from './notice'
 import { isTyping } from './typing'
+import { formButtons } from './work'
 
 /** A dialog box over the page. Its actions stand in its footer only. */
 export interface Dialog {
@@ -219,8 +220,6 @@ export const vxPrompt = (label: string, value = '') =>
         <form id=${id} @submit=${save}>
           <input class="field" autofocus autocomplete="off" aria-label=${title} .defaultValue=${value} />
         </form>`,
-      footer: () => html`
-        <button class="btn" type="button" @click=${() => answer()}>Cancelar</button>
-        <button class="btn go" form=${id}>Salvar</button>`,
+      footer: () => formButtons(answer, id),
     }
   })

@@ -1,4 +1,5 @@
 import { icon } from './icon'
+import { t } from './language'
 import { html, redraw } from './markup'
 
 /** What came of something, in words for the person. */
@@ -37,3 +38,8 @@ export const spins = (busy: boolean) => (busy ? icon('loader-circle', 'ic-spin')
 export const workLine = ({ busy, said }: Work, rest = '') => html`<span role="status" class=${said?.look ?? 'muted'}>
   ${spins(busy)} ${said?.text || (busy ? '' : rest)}
 </span>`
+
+/** Under a dialog that holds a form: the way out, and what sends the form. */
+export const formButtons = (leave: () => unknown, form: string, words = t('Salvar'), busy = false) => html`
+  <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
+  <button class="btn go" form=${form} ?disabled=${busy}>${spins(busy)}<span>${words}</span></button>`

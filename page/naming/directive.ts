@@ -1,3 +1,4 @@
+import { formButtons } from '../kernel/work'
 import './directive.css'
 import { SUMMARY } from '../../common/asides'
 import { below } from '../chat/prompt'
@@ -45,8 +46,7 @@ const abrirResumoExpandido = (thread: Thread) => {
       <form id="summaryEditor" @submit=${save}>
         <textarea class="field" autofocus maxlength=${SUMMARY} aria-label="Resumo automático da conversa" .defaultValue=${before?.texto ?? ''}></textarea>
       </form>`,
-    footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
-      <button class="btn go" form="summaryEditor">Salvar resumo</button>`,
+    footer: () => formButtons(() => close(), 'summaryEditor', t('Salvar resumo')),
   })
 }
 
@@ -94,7 +94,6 @@ export const openThreadContextModal = (thread: Thread) => {
       </form>
       <button class="btn small" @click=${useProfileContextInThread}>Usar meu contexto de perfil</button>
       ${summary(thread)}`,
-    footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>
-      <button class="btn go" form="threadDirective">Salvar instrução</button>`,
+    footer: () => formButtons(() => close(), 'threadDirective', t('Salvar instrução')),
   })
 }

@@ -2,6 +2,7 @@ import type { Organisation } from '../../../common/console/organisations'
 import { openQuestion } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
 import { html } from '../../kernel/markup'
+import { formButtons } from '../../kernel/work'
 import { organisations } from './lists'
 
 /** Organisations to choose from, the current one chosen. */
@@ -26,8 +27,6 @@ export const pickOrganisation = (title: string, all: Organisation[], now: string
       >
         <select class="field" autofocus aria-label=${title} ${bound(chosen, 'orgId')}>${organisationOptions(all, chosen.orgId)}</select>
       </form>`,
-    footer: () => html`
-        <button class="btn" type="button" @click=${() => answer()}>Cancelar</button>
-        <button class="btn go" form="pickOrganisation">Salvar</button>`,
+    footer: () => formButtons(answer, 'pickOrganisation'),
   }))
 }

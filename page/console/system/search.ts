@@ -12,7 +12,7 @@ import { bound, option } from '../../kernel/fields'
 import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import { newWork, spins } from '../../kernel/work'
+import { formButtons, newWork } from '../../kernel/work'
 import { change } from '../company/change'
 
 const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
@@ -80,9 +80,7 @@ const adminEditSearch = (record?: SearchProvider) => {
       </label>
       ${work.said?.text ? html`<p class="whole says-bad" role="alert">${work.said.text}</p>` : ''}
     </form>`,
-    footer: () => html`
-      <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
-      <button class="btn go" form="searchForm" ?disabled=${work.busy}>${spins(work.busy)}<span>Salvar</span></button>`,
+    footer: () => formButtons(() => leave(), 'searchForm', t('Salvar'), work.busy),
   })
 }
 

@@ -8,7 +8,7 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { newWork, spins } from '../../kernel/work'
+import { formButtons, newWork, spins } from '../../kernel/work'
 import { accountName, credentialFields, type TaskApp, taskAppButtons, typedCredentials } from '../../tasks/apps'
 import { change } from '../company/change'
 
@@ -85,8 +85,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
     </div>`,
     footer: () =>
       app
-        ? html`<button class="btn" @click=${() => leave()}>Cancelar</button>
-            <button class="btn go" form="teamAccount" ?disabled=${work.busy}>${spins(work.busy)}<span>Salvar conexão</span></button>`
+        ? formButtons(() => leave(), 'teamAccount', t('Salvar conexão'), work.busy)
         : html`<button class="btn" @click=${() => leave()}>Fechar</button>`,
   })
   if (app) pick(app)

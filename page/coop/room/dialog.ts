@@ -1,3 +1,4 @@
+import { formButtons } from '../../kernel/work'
 import './dialog.css'
 import { MOST_PARTICIPANTS } from '../../../common/rooms'
 import { coopFace } from '../../chat/face'
@@ -250,7 +251,6 @@ export const openJoinCoopModal = () => {
       <p>Digite o código da sala que outro participante compartilhou com você.</p>
       ${codeField('joinCoopCodeInput', t('Ex.: ABC12345'), true)}
     </form>`,
-    footer: () => html`<button class="btn" @click=${() => close?.()}>Cancelar</button>
-      <button class="btn go" form="joinCoop">Entrar na sala</button>`,
+    footer: () => formButtons(() => close?.(), 'joinCoop', t('Entrar na sala')),
   })
 }
