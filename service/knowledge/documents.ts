@@ -142,20 +142,18 @@ export const addDocument = async (
   try {
     await takeRoom(store, doc, document)
     await writePassages(store, base, doc, document)
-    const [before, taken, versions] = await store.batch(
+    const [older, taken] = await store.batch(
       [
-        ['update knowledge_docs set ready = 0, date = ? where ready and id = ? returning id', [now, there?.id ?? 0]],
+        [
+          `update knowledge_docs set ready = 0, date = ?1 where ready and base = ?2 and id in (select value from json_each(?3))
+            and not exists (select 1 from knowledge_docs where ready and base = ?2 and key = ?4 and id <> ?5) returning id`,
+          [now, base, JSON.stringify([there, ...replaced].map(one => one?.id)), key, there?.id ?? 0],
+        ],
         [
           `update knowledge_docs set ready = 1, date = ?
             where id = ? and exists (select 1 from knowledge_bases where id = base)
             and not exists (select 1 from knowledge_docs where ready and base = ? and key = ?)`,
           [date, doc, base, key],
-        ],
-        [
-          `update knowledge_docs set ready = 0, date = ?1 where ready and base = ?2 and id <> ?3
-            and id in (select value from json_each(?4)) and exists (select 1 from knowledge_docs where ready and id = ?3)
-            returning id`,
-          [now, base, doc, JSON.stringify(replaced.map(({ id }) => id))],
         ],
         [
           `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
@@ -171,7 +169,7 @@ export const addDocument = async (
       ],
       'write',
     )
-    for (const { id } of [...before.rows, ...versions.rows]) await erase(store, Number(id))
+    for (const { id } of older.rows) await erase(store, Number(id))
     if (taken.rowsAffected) return 'new'
     await erase(store, doc)
     // Another one has come meanwhile, for which `mayReplace` may have another answer.
