@@ -1,8 +1,7 @@
-import { join } from 'node:path'
+import { resolve } from 'node:path'
 import { runnerImport } from 'vite'
-import { build, install, root } from './ready.mjs'
+import { build, install } from './ready.mjs'
 
-process.chdir(root)
 if (!install()) process.exit(1)
 build()
 
@@ -12,7 +11,7 @@ for (const name of names.length
   ? names
   : ['render', 'grid', 'start', 'desktop', 'coding', 'relay', 'crowd', 'finding', 'agent']) {
   console.log(`\n${name}`)
-  const { module } = await runnerImport(join(root, `tools/bench/${name}.ts`))
+  const { module } = await runnerImport(resolve(`tools/bench/${name}.ts`))
   await module.default()
 }
 process.exit(0)

@@ -1,6 +1,5 @@
-import { endWithNpm, prepare, root } from './ready.mjs'
+import { endWithNpm, prepare } from './ready.mjs'
 
-process.chdir(root)
 prepare()
 endWithNpm()
 await import('../dist/desktop/main.js')

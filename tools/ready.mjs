@@ -11,7 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 19)) {
@@ -21,8 +21,7 @@ if (major < 20 || (major === 20 && minor < 19)) {
   process.exit(1)
 }
 
-export const root = resolve(import.meta.dirname, '..')
-const at = (...parts) => join(root, ...parts)
+process.chdir(join(import.meta.dirname, '..'))
 
 const print = (...paths) => {
   const hash = createHash('sha256')
@@ -42,42 +41,42 @@ const age = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
  * place of those from before once all have come. Answers whether they are there; if not, npm has said why.
  */
 export const install = ({ checks = false } = {}) => {
-  const hasChecks = existsSync(at('node_modules/vitest'))
+  const hasChecks = existsSync('node_modules/vitest')
   // npm notes there what it has installed.
-  const isNew = age(at('node_modules/.package-lock.json')) >= age(at('package-lock.json'))
+  const isNew = age('node_modules/.package-lock.json') >= age('package-lock.json')
   if (isNew && (hasChecks || !checks)) return true
   console.log('Installing packages…')
   const all = checks || hasChecks ? '' : '--omit=dev'
-  const aside = at('dist/packages')
+  const aside = 'dist/packages'
   rmSync(aside, { recursive: true, force: true })
   mkdirSync(aside, { recursive: true })
   for (const name of ['package.json', 'package-lock.json', '.npmrc'])
-    if (existsSync(at(name))) copyFileSync(at(name), join(aside, name))
+    if (existsSync(name)) copyFileSync(name, join(aside, name))
   // On Windows npm is a script, which only a shell can run.
   const command = `npm ci ${all} --no-audit --no-fund --loglevel=error`
   const { status } = spawnSync(command, [], { cwd: aside, stdio: 'inherit', shell: true })
   if (status === 0) {
-    if (existsSync(at('node_modules'))) renameSync(at('node_modules'), join(aside, 'before'))
-    renameSync(join(aside, 'node_modules'), at('node_modules'))
+    if (existsSync('node_modules')) renameSync('node_modules', join(aside, 'before'))
+    renameSync(join(aside, 'node_modules'), 'node_modules')
   }
   rmSync(aside, { recursive: true, force: true })
   return status === 0
 }
 
 /** Stands there while a build is whole. */
-const mark = at('dist/.made-from')
+const mark = 'dist/.made-from'
 
 /** Builds the page and the two programs where their source has changed. */
 export const build = () => {
   const sources = 'common page service desktop tools/build package-lock.json README.md vite.config.ts'.split(' ')
-  const made = print(...sources.map(name => at(name)))
+  const made = print(...sources)
   if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return
   console.log('Building…')
   rmSync(mark, { force: true })
   const vite = (...args) => {
-    const tool = [at('node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn', '--config', ...args]
+    const tool = ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', ...args]
     // It has said why.
-    if (spawnSync(process.execPath, tool, { cwd: root, stdio: 'inherit' }).status !== 0) process.exit(1)
+    if (spawnSync(process.execPath, tool, { stdio: 'inherit' }).status !== 0) process.exit(1)
   }
   vite('vite.config.ts')
   for (const program of ['service', 'desktop']) vite('tools/build/program.ts', '--mode', program)

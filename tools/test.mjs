@@ -2,9 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { build, install, root } from './ready.mjs'
+import { build, install } from './ready.mjs'
 
-process.chdir(root)
 if (!install({ checks: true })) process.exit(1)
 
 let passed = 0
