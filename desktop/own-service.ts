@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { setTimeout as wait } from 'node:timers/promises'
+import { pause } from '../common/pause'
 import { startProgram } from './process'
 
 /** Starts this machine's own service as `npm start` does, with the same settings, for as long as the program runs. */
@@ -54,9 +54,9 @@ export const keepUp = (address: string, program: string, ending: AbortSignal) =>
   }
 
   const watch = async () => {
-    for (let pause = OFTEN; !ending.aborted; ) {
-      await wait(pause)
-      pause = (await lookOnce()) ? OFTEN : Math.min(pause * 2, RARELY)
+    for (let time = OFTEN; !ending.aborted; ) {
+      await pause(time)
+      time = (await lookOnce()) ? OFTEN : Math.min(time * 2, RARELY)
     }
   }
   void watch()

@@ -4,6 +4,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import type { Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import spawn from 'cross-spawn'
+import { pause } from '../common/pause'
 import { withoutSettings } from '../service/settings'
 import { placeOf } from './place'
 
@@ -42,8 +43,6 @@ interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'>
 /** How long a program may take to end by itself, in ms. */
 const PATIENCE = 4000
 
-const wait = (time: number) => new Promise(done => setTimeout(done, time))
-
 /** Sends a signal to a program, or to a whole group by its leader's id as a negative one. Answers whether anybody was there; 0 only asks. */
 const signal = (id: number, name: NodeJS.Signals | 0) => {
   try {
@@ -67,7 +66,7 @@ const endFound = async (find: () => number[] | Promise<number[]>) => {
         signal(id, 'SIGCONT')
         asked.add(id)
       }
-      await wait(20)
+      await pause(20)
     }
   }
   return hadAny
@@ -170,14 +169,14 @@ export const startProgram = (command: string, args: string[], options: Options =
       // What it left behind must not go on after it was reported ended. On Windows nobody knows any more what that was.
       if (!ending && pid && process.platform !== 'win32' && signal(-pid, 0)) {
         // Some of it may just be ending by itself.
-        await wait(100)
+        await pause(100)
         end.hadLeft = !ending && signal(-pid, 0)
         await endAll()
       }
       await ending
       if (mark && (await endMarked(mark))) end.hadLeft = true
       // Who has left the group may hold the output open.
-      await Promise.race([allOutput, wait(500)])
+      await Promise.race([allOutput, pause(500)])
       running.delete(program)
       tellGuard()
       return end

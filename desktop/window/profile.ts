@@ -2,7 +2,7 @@ import { existsSync, readlinkSync } from 'node:fs'
 import { cp, rename, rm, rmdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
+import { pause } from '../../common/pause'
 import { findBrowsers } from '../../service/browser'
 import { type Browser, startBrowser } from './browser'
 
@@ -48,7 +48,7 @@ export const startAnyBrowser = async (profile: string): Promise<Browser> => {
   const open = openPlace(profile)
   const isOpen = open && existsSync(open)
   const place = isOpen ? open : profile
-  for (let left = LONGEST_GOODBYE; isTaken(place) && left > 0; left -= 50) await wait(50)
+  for (let left = LONGEST_GOODBYE; isTaken(place) && left > 0; left -= 50) await pause(50)
   const started = await tryAll(place)
   if (started) return started
   if (open && !isOpen && !isTaken(place)) {
