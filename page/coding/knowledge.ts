@@ -2,23 +2,18 @@ import { listProjects, queryKnowledge } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { contextBlock } from './prompt-text'
 
-declare module '../kernel/state' {
-  interface State {
-    /** The knowledge bases that the agent can ask. */
-    codeBases: { id: string; name: string }[]
-  }
-}
-accountState(() => ({ codeBases: [] }))
+/** The knowledge bases that the agent can ask. */
+export const bases = ownState('codeBases', () => ({ all: [] as { id: string; name: string }[] }))
 
 const BASE = 'vx_code_base'
 /** Milliseconds that a prompt waits for what the base knows. */
 const PATIENCE = 20_000
 
 /** The base that every prompt asks first, in all projects of this device. */
-export const codeBase = () => state.codeBases.find(({ id }) => id === kept(BASE))
+export const codeBase = () => bases.all.find(({ id }) => id === kept(BASE))
 
 export const chooseBase = (id: string) => keep(BASE, id)
 
@@ -28,7 +23,7 @@ let listed: Promise<unknown> = Promise.resolve()
 export const loadBases = () => {
   const list = async () => {
     const { projects } = await ask(listProjects, {}).catch(() => ({ projects: [] }))
-    state.codeBases = projects
+    bases.all = projects
     redraw()
   }
   listed = list()

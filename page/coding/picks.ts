@@ -4,7 +4,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { chooseBase, codeBase } from './knowledge'
+import { bases, chooseBase, codeBase } from './knowledge'
 import { cloudProvider, codeEscolherModelo, localProvider, modelIds, worksPrivately } from './motor'
 import { codePlaces } from './places'
 import { activeProject } from './project'
@@ -23,9 +23,8 @@ codePlaces.picks.add({
   name: 'knowledge',
   order: 10,
   view() {
-    const { codeBases: bases } = state
     const isPrivate = worksPrivately(activeProject()?.pasta)
-    if (!bases.length) return nothing
+    if (!bases.all.length) return nothing
     const chosen = codeBase()?.id ?? ''
     return html`<label
       class="row soft minor pick"
@@ -43,7 +42,7 @@ codePlaces.picks.add({
         @change=${(event: Event) => codeTrocarBase(fieldValue(event))}
       >
         ${option(chosen, '', t('Base de conhecimento: não'))}
-        ${bases.map(({ id, name }) => option(chosen, id, t('Base: {nome}', { nome: name })))}
+        ${bases.all.map(({ id, name }) => option(chosen, id, t('Base: {nome}', { nome: name })))}
       </select>${icon('chevron-down')}
     </label>`
   },

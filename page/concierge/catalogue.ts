@@ -28,7 +28,7 @@ import { acharThread, bring, inThread, NotDone, type Result, type Run, refuse, s
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
 import { isSaid, withoutTag } from './said'
-import type { Aim, Talk } from './talk'
+import { type Aim, concierge, type Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
 /** One thing that the concierge can do: what its card shows, and how it is done. The labels are Portuguese. */
@@ -64,7 +64,7 @@ const skillName = ([id = '']: string[]) => {
 
 /** Opens a window of the program's, and the concierge makes room for it. */
 const show = (open: () => unknown) => {
-  state.concierge.floats = true
+  concierge.floats = true
   void open()
   return undefined
 }

@@ -7,7 +7,7 @@ import { pedirAoBackend } from './ask'
 import { holdBack, waiting } from './held'
 import { withoutActions } from './markers'
 import { performUnasked } from './perform'
-import { type ActionCard, type Answer, type Chain, NOTHING_DONE, type Request, say, type Talk } from './talk'
+import { type ActionCard, type Answer, type Chain, concierge, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
 /** So many reports follow one request. Then the person says whether it goes on. */
 const MOST_REPORTS = 4
@@ -63,7 +63,7 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
   const isOver = AbortSignal.any([talk.end.signal, chain.late.signal])
   talk.chain = chain
   // The page can be used meanwhile.
-  state.concierge.floats = true
+  concierge.floats = true
   let reported = 0
   let wanted = first
   let deeds = 0
@@ -111,7 +111,7 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
 
 /** Ends what the concierge is at. An action that has begun comes to its end. */
 export const interromperCadeia = () => {
-  const { talk } = state.concierge
+  const { talk } = concierge
   if (!talk.isBusy || talk.stop.signal.aborted) return
   talk.stop.abort()
   say(talk, 'Interrompi a execução.')

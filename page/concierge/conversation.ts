@@ -4,7 +4,6 @@ import { inSight } from '../../common/text'
 import { newList } from '../chat/list'
 import { showIn } from '../chat/live'
 import { fillPrompt } from '../chat/prompt'
-import type { List } from '../chat/shown'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -15,7 +14,7 @@ import { ACOES } from './catalogue'
 import { enviarImagemParaThread } from './outside'
 import { aimOf, undoAction, waitsFor } from './perform'
 import { allow, clickAction, enviarConcierge, tryAgain } from './send'
-import { type ActionCard, type Answer, type Gallery, type Line, say, type Talk } from './talk'
+import { type ActionCard, type Answer, concierge, type Gallery, type Line, say, type Talk } from './talk'
 
 /** Who hears of it when this is done in a thread. */
 const hearers = (thread: Thread) => {
@@ -60,7 +59,7 @@ const stateOf = (card: ActionCard, isAlone: boolean) => {
     ${goesBack ? html`<button class="btn small" @click=${() => undoAction(card)}>Desfazer</button>` : nothing}`
 }
 
-const asks = (card: ActionCard) => card.status === 'proposta' && waitsFor(card, state.concierge.talk)
+const asks = (card: ActionCard) => card.status === 'proposta' && waitsFor(card, concierge.talk)
 
 const cardAcao = (card: ActionCard, isAlone: boolean) => {
   const { icone, rotulo } = ACOES[card.id]
@@ -143,11 +142,9 @@ const traits = (line: Line): unknown[] => {
   ]
 }
 
-const lists = new WeakMap<Talk, List<Line>>()
-
 /** Sends what the person says. They see it, and what comes of it, wherever they were reading. */
 export const askHere = (texto: string) => {
-  lists.get(state.concierge.talk)?.followEnd()
+  concierge.talk.list?.followEnd()
   return enviarConcierge(texto)
 }
 
@@ -160,7 +157,7 @@ const PROXIMOS_PASSOS = [
 const pararAoFinal = (talk: Talk) => {
   talk.offers = undefined
   say(talk, 'Combinado. Encerrei por aqui — você pode seguir na thread, estou à disposição.')
-  state.concierge.isShown = false
+  concierge.isShown = false
   redraw()
 }
 
@@ -181,17 +178,13 @@ const nextSteps = (talk: Talk) => html`<div class="line">
 </div>`
 
 export const conciergeLines = (talk: Talk) => {
-  let list = lists.get(talk)
-  if (!list) {
-    list = newList<Line>({
-      fillPrompt,
-      messages: () => talk.lines,
-      row: lineView,
-      from: traits,
-      height: ({ role }) => (role === 'images' ? 220 : 80),
-      below: () => (talk.offers ? (talk.offers === 'ways' ? nextSteps : nextLine)(talk) : nothing),
-    })
-    lists.set(talk, list)
-  }
-  return list.view()
+  talk.list ??= newList<Line>({
+    fillPrompt,
+    messages: () => talk.lines,
+    row: lineView,
+    from: traits,
+    height: ({ role }) => (role === 'images' ? 220 : 80),
+    below: () => (talk.offers ? (talk.offers === 'ways' ? nextSteps : nextLine)(talk) : nothing),
+  })
+  return talk.list.view()
 }

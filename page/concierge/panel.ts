@@ -15,7 +15,7 @@ import { interromperCadeia } from './chain'
 import { askHere, conciergeLines, summaryOf } from './conversation'
 import { colarArquivosNoConcierge } from './files'
 import { executarAcao, waitsFor } from './perform'
-import { type ActionCard, type Pasted, renewTalk, type Talk } from './talk'
+import { type ActionCard, concierge, type Pasted, renewTalk, type Talk } from './talk'
 
 const ATALHOS = [
   'Como crio uma nova thread?',
@@ -34,13 +34,12 @@ let comeBack: ReturnType<typeof noteFocus> | undefined
 const fecharConcierge = () => {
   closeOverlay('concOverlay')
   comeBack?.('.conc')
-  state.concierge.isShown = false
+  concierge.isShown = false
   redraw()
 }
 
 /** Opens the concierge, brings it back to the middle, or closes it. */
 export const alternarConcierge = () => {
-  const { concierge } = state
   if (concierge.isShown && !concierge.floats) return fecharConcierge()
   if (!concierge.isShown) comeBack = noteFocus()
   // Whoever closed it in its corner finds it there.
@@ -51,13 +50,13 @@ export const alternarConcierge = () => {
 
 const novaConversa = () => {
   renewTalk()
-  state.concierge.floats = false
+  concierge.floats = false
   focusField()
 }
 
 const send = () => {
   writeOn(field())
-  const { talk } = state.concierge
+  const { talk } = concierge
   const text = talk.typed.trim()
   if (!text && !talk.colados.length) return
   if (askHere(text)) talk.typed = ''
@@ -183,7 +182,7 @@ const status = (talk: Talk) =>
 const head = (floats: boolean) => {
   const expand = (event: Event) => {
     if (!floats || (event.target as Element).closest('button')) return
-    state.concierge.floats = false
+    concierge.floats = false
     focusField()
   }
   return html`<header class="row" @click=${expand}>
@@ -200,7 +199,7 @@ const inTheMiddle = (talk: Talk) =>
   overlay({
     id: 'concOverlay',
     label: 'Concierge',
-    leave: () => state.concierge.isShown && fecharConcierge(),
+    leave: () => concierge.isShown && fecharConcierge(),
     content: talk.lines.length
       ? html`<div class="conc">${head(false)} ${rail(talk)} ${status(talk)} ${flow(talk)}</div>`
       : empty(talk),
@@ -211,7 +210,7 @@ const inTheCorner = (talk: Talk) =>
 
 /** Draws it in its corner or in the middle, where it is shown and stands there. */
 const where = (isCorner: boolean, draw: (talk: Talk) => unknown) => () => {
-  const { talk, isShown, floats } = state.concierge
+  const { talk, isShown, floats } = concierge
   return isShown && state.currentUser && isCorner === (floats && !!talk.lines.length) ? draw(talk) : nothing
 }
 
@@ -219,9 +218,9 @@ frame.float.add({ name: 'concierge', order: 80, view: where(false, inTheMiddle) 
 frame.beside.add({ name: 'concierge', view: where(true, inTheCorner) })
 
 addEventListener('keydown', event => {
-  const { isShown, floats } = state.concierge
+  const { isShown, floats } = concierge
   if (event.key !== 'Escape' || !isShown || !floats || event.defaultPrevented) return
   if (!document.querySelector('dialog[open]')) fecharConcierge()
 })
 
-onAccount({ name: 'concierge', order: 60, end: () => state.concierge.talk.end.abort() })
+onAccount({ name: 'concierge', order: 60, end: () => concierge.talk.end.abort() })

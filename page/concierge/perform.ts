@@ -3,12 +3,11 @@ import { orStopped } from '../../common/pause'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
-import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
 import { type At, NotDone, type Result } from './act'
 import { ACOES } from './catalogue'
 import { withoutActions } from './markers'
-import type { ActionCard, Aim, Talk } from './talk'
+import { type ActionCard, type Aim, concierge, type Talk } from './talk'
 
 /** How long an action may take, in ms. What it would still do after that is left undone. */
 const LONGEST = 300_000
@@ -71,11 +70,11 @@ export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal' | '
 
 /** The person clicks an action: it happens, and the page shows behind the concierge. */
 export const executarAcao = async (card: ActionCard) => {
-  const { talk } = state.concierge
+  const { talk } = concierge
   if (card.status === 'rodando') return
   await perform(card, { talk, aim: aimOf(card), waiting: talk.end.signal, afterOthers: false })
   if (talk.end.signal.aborted) return
-  if (card.reason === undefined) state.concierge.floats = true
+  if (card.reason === undefined) concierge.floats = true
   else coopToast(card.reason || t('Não deu certo: falta algo nesta ação. Peça de novo, com mais detalhes.'))
   redraw()
 }

@@ -4,7 +4,6 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
-import { state } from '../kernel/state'
 import { activeThread } from '../threads/thread'
 import { pedirAoBackend } from './ask'
 import { ACOES } from './catalogue'
@@ -14,7 +13,7 @@ import { waiting } from './held'
 import { promessaSemAcao, withoutActions } from './markers'
 import { addressOf } from './outside'
 import { executarAcao } from './perform'
-import { type ActionCard, type Answer, NOTHING_DONE, type Request, say, type Talk } from './talk'
+import { type ActionCard, type Answer, concierge, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
 const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se espera uma resposta da pessoa, ou não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
 
@@ -39,7 +38,7 @@ const askMeant = async (talk: Talk, request: Request, promised: Answer, stop: Ab
 const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   talk.offers = undefined
   // Whoever closed it meanwhile waits for this answer, and does something else.
-  if (!state.concierge.isShown) Object.assign(state.concierge, { isShown: true, floats: true })
+  if (!concierge.isShown) Object.assign(concierge, { isShown: true, floats: true })
   talk.stop = new AbortController()
   const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
   const { first, promised, ...asked } = request
@@ -87,7 +86,7 @@ const takeIn = (talk: Talk, request: Request) => {
  * gives that a new direction.
  */
 export const enviarConcierge = (texto: string): boolean => {
-  const { talk } = state.concierge
+  const { talk } = concierge
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
   const copied = talk.copied.splice(0).join('\n')
   talk.said += ` ${texto.toLowerCase()}`
@@ -112,7 +111,7 @@ export const enviarConcierge = (texto: string): boolean => {
 /** The person allows actions that waited: they are done one after the other, and what they are a part of goes on with them. */
 export const allow = (cards: ActionCard[]) => {
   for (const card of cards) card.isAllowed = true
-  takeIn(state.concierge.talk, { ...cards[0].waits!, first: cards })
+  takeIn(concierge.talk, { ...cards[0].waits!, first: cards })
   redraw()
 }
 
@@ -121,7 +120,7 @@ export const clickAction = (card: ActionCard) =>
 
 /** Asks once more what had no answer. */
 export const tryAgain = (answer: Answer) => {
-  const { talk } = state.concierge
+  const { talk } = concierge
   if (!answer.again) return
   talk.lines = talk.lines.filter(line => line !== answer)
   takeIn(talk, answer.again)

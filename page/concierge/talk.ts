@@ -1,5 +1,6 @@
 import type { ActionId, ConciergeEntry, ConciergeImage } from '../../common/concierge'
-import { accountState, state } from '../kernel/state'
+import type { List } from '../chat/shown'
+import { ownState } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 
 /** The thread that a request is about: the one that was open when it was made, or that its actions opened since. */
@@ -89,8 +90,9 @@ export type Pasted =
 const newTalk = () => ({
   /** What the model reads. */
   historico: [] as ConciergeEntry[],
-  /** What people read. Entries change in place. */
+  /** What people read, and where it is shown. Entries change in place. */
   lines: [] as Line[],
+  list: undefined as List<Line> | undefined,
   /** What stands in the text box, and what was pasted into it. */
   typed: '',
   colados: [] as Pasted[],
@@ -115,22 +117,17 @@ const newTalk = () => ({
 })
 export type Talk = ReturnType<typeof newTalk>
 
-declare module '../kernel/state' {
-  interface State {
-    concierge: {
-      talk: Talk
-      isShown: boolean
-      /** It stands in a corner, over a page that can be used. */
-      floats: boolean
-    }
-  }
-}
-accountState(() => ({ concierge: { talk: newTalk(), isShown: false, floats: false } }))
+export const concierge = ownState('concierge', () => ({
+  talk: newTalk(),
+  isShown: false,
+  /** It stands in a corner, over a page that can be used. */
+  floats: false,
+}))
 
 /** Ends the conversation with everything that runs in it, and begins another one. */
 export const renewTalk = () => {
-  state.concierge.talk.end.abort()
-  state.concierge.talk = newTalk()
+  concierge.talk.end.abort()
+  concierge.talk = newTalk()
 }
 
 /** A claim must not stand where nothing came of it. */

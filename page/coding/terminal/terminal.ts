@@ -11,7 +11,7 @@ import { inTab } from '../../kernel/kept'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { saidBy } from '../engine'
 import { filesChange } from '../files/change'
 import { latest } from '../latest'
@@ -38,8 +38,9 @@ interface Terminal {
 
 /** A reload closes nothing. */
 const open = inTab('vx_code_term')
-const own = accountState(() => {
-  const codeTerm: Terminal = {
+const term = ownState(
+  'codeTerm',
+  (): Terminal => ({
     isOpen: !!open.get(),
     saidas: new Map(),
     comando: '',
@@ -47,9 +48,8 @@ const own = accountState(() => {
     rodando: false,
     pasta: '',
     fila: [],
-  }
-  return { codeTerm }
-})
+  }),
+)
 
 const { termRun, termStop, termSaid, termForget, onTermData, onTermEnd } = window.velmoraCode!
 
@@ -57,7 +57,7 @@ const output = () => document.getElementById('codeTermSaida')
 const field = () => document.getElementById('codeTermInput')
 
 const shownFolder = () => activeProject()?.pasta ?? ''
-const outputOf = (pasta: string) => own.codeTerm.saidas.get(pasta) ?? []
+const outputOf = (pasta: string) => term.saidas.get(pasta) ?? []
 
 /** Adds to what a folder's commands have said. Whoever reads further up stays there. */
 const write = (pasta: string, texto: string, canal: Piece['canal']) => {
@@ -65,7 +65,7 @@ const write = (pasta: string, texto: string, canal: Piece['canal']) => {
   const isAtEnd = !area || area.scrollHeight - area.scrollTop - area.clientHeight < 40
   const pieces = outputOf(pasta)
   codeTermEscrever(pieces, texto, canal)
-  own.codeTerm.saidas.set(pasta, pieces)
+  term.saidas.set(pasta, pieces)
   redraw(() => isAtEnd && pasta === shownFolder() && output()?.scrollTo(0, Number.MAX_SAFE_INTEGER))
 }
 
@@ -78,7 +78,7 @@ const endOf = (codigo: number) =>
 /** Shows what the shell tells of a command, which this page may not have started. */
 const take = (news: TerminalChunk | TerminalEnd) => {
   const { pasta } = news
-  Object.assign(own.codeTerm, { rodando: 'texto' in news, pasta })
+  Object.assign(term, { rodando: 'texto' in news, pasta })
   if ('texto' in news) return write(pasta, news.texto, news.canal)
   const { codigo, hadLeft } = news
   const isAtStart = outputOf(pasta).at(-1)?.texto.endsWith('\n')
@@ -88,14 +88,13 @@ const take = (news: TerminalChunk | TerminalEnd) => {
 onTermData(take)
 // All that came before the answer is in it, too.
 void termSaid().then(said => {
-  own.codeTerm.saidas.clear()
+  term.saidas.clear()
   said.forEach(take)
 })
 
 onTermEnd(end => {
   take(end)
   const { pasta, codigo } = end
-  const { codeTerm: term } = own
   announce(`Terminal: ${endOf(codigo)}`)
   // The button that stops has gone, and may have had the focus.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
@@ -113,7 +112,6 @@ onTermEnd(end => {
 const commands = latest('vx_code_term_hist', 50)
 
 const run = async (command: string, pasta: string) => {
-  const { codeTerm: term } = own
   Object.assign(term, { rodando: true, pasta })
   write(pasta, `$ ${command}\n`, 'cmd')
   try {
@@ -126,7 +124,6 @@ const run = async (command: string, pasta: string) => {
 
 /** What is typed while a command runs waits for its turn, as in every terminal. */
 const codeTermRodar = () => {
-  const { codeTerm: term } = own
   const command = term.comando.trim()
   if (!command) return
   commands.add(command)
@@ -144,7 +141,6 @@ const codeTermCtrlC = ({ ctrlKey, key }: KeyboardEvent) => {
 const codeTermKey = (event: KeyboardEvent) => {
   const { key } = event
   if (event.isComposing) return
-  const { codeTerm: term } = own
   const history = commands.all()
   if (key === 'Enter') codeTermRodar()
   else if ((key === 'ArrowUp' || key === 'ArrowDown') && history.length) {
@@ -156,14 +152,13 @@ const codeTermKey = (event: KeyboardEvent) => {
 }
 
 const codeAlternarTerminal = () => {
-  const { codeTerm: term } = own
   term.isOpen = !term.isOpen
   open.set(term.isOpen ? 'open' : '')
   redraw(() => field()?.focus())
 }
 
 const forget = (pasta: string) => {
-  own.codeTerm.saidas.delete(pasta)
+  term.saidas.delete(pasta)
   void termForget(pasta)
 }
 
@@ -182,7 +177,7 @@ const lines = (pieces: Piece[]) => {
 }
 
 const panel = () => {
-  const { rodando, pasta, fila } = own.codeTerm
+  const { rodando, pasta, fila } = term
   const folder = shownFolder()
   const isElsewhere = rodando && pasta !== folder
   return html`<section class="terminal" aria-label="Terminal" @keydown=${codeTermCtrlC}>
@@ -216,7 +211,7 @@ const panel = () => {
         }
         aria-label="Terminal"
         ?disabled=${isElsewhere}
-        ${bound(own.codeTerm, 'comando')}
+        ${bound(term, 'comando')}
         @keydown=${codeTermKey}
       />
     </label>
@@ -226,13 +221,13 @@ const panel = () => {
 /** A colleague's project lies on their computer. */
 const isHere = () => !activeProject()?.suggest
 
-codePlaces.panels.add({ name: 'terminal', view: () => (own.codeTerm.isOpen && isHere() ? panel() : nothing) })
+codePlaces.panels.add({ name: 'terminal', view: () => (term.isOpen && isHere() ? panel() : nothing) })
 
 codePlaces.tools.add({
   name: 'terminal',
   order: 30,
   view() {
-    const { isOpen } = own.codeTerm
+    const { isOpen } = term
     if (!isHere()) return nothing
     const look = isOpen ? 'on' : ''
     return iconButton('square-terminal', t('Terminal desta pasta'), codeAlternarTerminal, { look, pressed: isOpen })
@@ -240,7 +235,6 @@ codePlaces.tools.add({
 })
 
 projectEnds.on(({ pasta }) => {
-  const { codeTerm: term } = own
   forget(pasta)
   if (term.rodando && term.pasta === pasta) void termStop()
 })

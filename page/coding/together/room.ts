@@ -11,7 +11,7 @@ import { state } from '../../kernel/state'
 import { worksPrivately } from '../motor'
 import { codePlaces } from '../places'
 import { codeNomeCurto } from '../recents'
-import { dropSuggestion, followSuggestions, ownRoom, showAgents, takeSuggestion } from './share'
+import { dropSuggestion, followSuggestions, ownRoom, showAgents, suggestions, takeSuggestion } from './share'
 import { codeAssistirSessao } from './watch'
 
 /** This window is in a room about code: its host is watched there, and everybody else watches. */
@@ -69,9 +69,9 @@ codePlaces.panels.add({
   name: 'suggestions',
   order: 90,
   view: () =>
-    state.codeAssistido || !state.codeSugestoes.length
+    state.codeAssistido || !suggestions.all.length
       ? nothing
-      : html`<div class="code-suggestions">${state.codeSugestoes.map(
+      : html`<div class="code-suggestions">${suggestions.all.map(
           suggestion => html`<div class="row minor">
             ${icon('lightbulb')}
             <button class="cut" @click=${() => takeSuggestion(suggestion)}><b>${suggestion.nome}</b> ${suggestion.text}</button>

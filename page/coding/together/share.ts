@@ -8,7 +8,7 @@ import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { fillCode } from '../composer'
 import { askEngine } from '../engine'
 import { engineSays, sessionStarts } from '../moments'
@@ -27,12 +27,7 @@ interface Suggestion {
   text: string
 }
 
-declare module '../../kernel/state' {
-  interface State {
-    codeSugestoes: Suggestion[]
-  }
-}
-accountState(() => ({ codeSugestoes: [] }))
+export const suggestions = ownState('codeSugestoes', () => ({ all: [] as Suggestion[] }))
 
 const hostedRoom = () => {
   const { coopSession: session } = state
@@ -231,7 +226,7 @@ addEventListener('pagehide', () => {
 
 /** Takes a suggestion off the host's list, for good. `sentText` is what they have taken of it. */
 export const dropSuggestion = ({ id }: Suggestion, sentText?: string) => {
-  state.codeSugestoes = state.codeSugestoes.filter(one => one.id !== id)
+  suggestions.all = suggestions.all.filter(one => one.id !== id)
   const room = ownRoom()
   const taken = sentText === undefined ? {} : { sentText: sentText.slice(0, LONGEST) }
   room?.live.update(room.at(`code/suggestions/${id}`), { status: 'sent', ...taken }).catch(warn)
@@ -243,7 +238,7 @@ export const takeSuggestion = (suggestion: Suggestion) => {
   const project = state.codeProjetos.get(state.codePasta)
   showScreen('code')
   // It may be there already.
-  if (!project || !state.codeSugestoes.includes(suggestion)) return
+  if (!project || !suggestions.all.includes(suggestion)) return
   fillCode(project, suggestion.text)
   dropSuggestion(suggestion, suggestion.text)
 }
@@ -260,9 +255,9 @@ export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
       const nome = coopParticipant(by)?.name || (typeof byName === 'string' && byName) || t('Um colega')
       // The host sends it as their own: they see all that the agent would read.
       const suggestion = { id: child.key!, by, nome, text: undisguised(text) }
-      const theirs = state.codeSugestoes.filter(one => one.by === by)
-      if (theirs.length === MOST) state.codeSugestoes.splice(state.codeSugestoes.indexOf(theirs[0]), 1)
-      state.codeSugestoes.push(suggestion)
+      const theirs = suggestions.all.filter(one => one.by === by)
+      if (theirs.length === MOST) suggestions.all.splice(suggestions.all.indexOf(theirs[0]), 1)
+      suggestions.all.push(suggestion)
       coopToast(
         t('💡 {nome} sugeriu: "{texto}" — clique para revisar', { nome, texto: suggestion.text.slice(0, 60) }),
         () => takeSuggestion(suggestion),
@@ -270,7 +265,7 @@ export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
       redraw()
     }),
     () => {
-      state.codeSugestoes = []
+      suggestions.all = []
     },
   )
 }

@@ -9,7 +9,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { screens, showScreen } from '../../kernel/screen'
 import { ownState, state } from '../../kernel/state'
-import './panel'
+import { beside } from './panel'
 import { resume } from './resume'
 import { mayOpenConsole, shownRole, type ViewAs } from './role'
 import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
@@ -35,7 +35,7 @@ consoleTabs.add({
 /** Opens a tab and asks for what it shows. SuperAdmins find people and settings below "Plataforma". */
 const switchAdminTab = (name: string) => {
   shown.tab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
-  state.consolePanel = null
+  beside.now = null
   resume.set(shown.tab)
   void current().enter?.()
   redraw(() => document.querySelector('.console .scroller')?.scrollTo(0, 0))
@@ -96,7 +96,7 @@ screens.add({
     ${shownTabs().map(tabButton)}`,
   top: () => html`<h1 class="grow cut">Administração</h1>`,
   main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
-  beside: () => state.consolePanel?.view() ?? current().beside?.(),
+  beside: () => beside.now?.view() ?? current().beside?.(),
   // However it was left: a reload comes back to the console only from the console.
   leave: () => resume.set(''),
 })

@@ -12,7 +12,7 @@ import { change } from './change'
 import { adminCopiarConvite } from './invitation'
 import { invites, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
-import { closePanel, openPanel, panelView } from './panel'
+import { beside, closePanel, openPanel, panelView } from './panel'
 import { roleOptions } from './person'
 import { seesPlatform } from './role'
 
@@ -81,7 +81,7 @@ export const openInvitePanel = (focus: string | null) => {
     const left = [...failed.map(one => one.email), ...emails.slice(made.length)]
     if (draft.emails === typed) draft.emails = left.join('\n')
     void invites.load()
-    if (failed.length && !isStopped && state.consolePanel !== panel) {
+    if (failed.length && !isStopped && beside.now !== panel) {
       void tell(failed.map(one => `${one.email}: ${one.failure}`).join('\n'))
     }
     return undefined

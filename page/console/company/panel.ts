@@ -4,7 +4,7 @@ import { choiceBar } from '../../kernel/choices'
 import { iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
 
 /** One person or record, beside the list that it stands in. */
 interface Open {
@@ -13,31 +13,26 @@ interface Open {
   view: () => unknown
 }
 
-declare module '../../kernel/state' {
-  interface State {
-    consolePanel: Open | null
-  }
-}
-accountState(() => ({ consolePanel: null }))
+export const beside = ownState('consolePanel', () => ({ now: null as Open | null }))
 
 let opener: Element | null = null
 
 /** Shows it in place of the one before. */
 export const openPanel = (of: string, view: () => unknown) => {
   const panel = { of, view }
-  if (!state.consolePanel) opener = document.activeElement
-  state.consolePanel = panel
+  if (!beside.now) opener = document.activeElement
+  beside.now = panel
   redraw(() => document.querySelector<HTMLElement>('.console-panel')?.focus())
   return panel
 }
 
 export const closePanel = () => {
-  if (!state.consolePanel) return
-  state.consolePanel = null
+  if (!beside.now) return
+  beside.now = null
   redraw(() => opener instanceof HTMLElement && opener.focus())
 }
 
-export const isOpen = (of: string) => state.consolePanel?.of === of
+export const isOpen = (of: string) => beside.now?.of === of
 
 interface Parts {
   /** Stands before the title. */
@@ -128,7 +123,7 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
         ${foot || nothing}`,
       async submit() {
         if (!save) return
-        if ((await attempt(save)) && state.consolePanel === panel) closePanel()
+        if ((await attempt(save)) && beside.now === panel) closePanel()
         await list.load()
       },
     })

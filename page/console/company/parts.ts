@@ -1,7 +1,8 @@
 import { choiceBar } from '../../kernel/choices'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { ownState, state } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
+import { beside } from './panel'
 
 interface Part {
   /** Portuguese; translated when shown. */
@@ -17,7 +18,7 @@ export const inParts = (name: string, parts: Record<string, Part>) => {
   const enter = () => parts[chosen.part].enter()
   const choose = (part: string) => {
     chosen.part = part
-    state.consolePanel = null
+    beside.now = null
     void enter()
     redraw()
   }
