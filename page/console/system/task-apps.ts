@@ -36,27 +36,23 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
   const form = (app: TaskApp) => {
     const account = teamAccount(orgId, app)
     const mine = work
-    const alter = (alters: () => Promise<string>, isConnected: boolean, said: (user: string) => string) =>
+    const alter = (typed: () => { provider: TaskApp['id']; remove?: true }, said: (user: string) => string) =>
       mine.run(async () => {
-        const username = await alters()
-        account.value = { connected: isConnected, username }
+        const sent = typed()
+        const { username } = await change(setIntegration, { orgId, ...sent })
+        account.value = { connected: !sent.remove, username }
         coopToast(said(accountName(username)))
         if (work === mine) leave()
       })
     const save = (event: Event) =>
       alter(
-        async () => {
-          const typed = typedCredentials(event.currentTarget as HTMLFormElement, app)
-          return (await change(setIntegration, { orgId, ...typed })).username
-        },
-        true,
+        () => typedCredentials(event.currentTarget as HTMLFormElement, app),
         user => t('Conexão {app} salva ({user}).', { app: app.name, user }),
       )
     const remove = async () => {
       if (!(await sure(t('Remover a conexão {app} desta empresa?', { app: app.name }), t('Remover'), true))) return
       await alter(
-        async () => (await change(setIntegration, { orgId, provider: app.id, remove: true })).username,
-        false,
+        () => ({ provider: app.id, remove: true }),
         () => t('Conexão {app} removida.', { app: app.name }),
       )
     }
