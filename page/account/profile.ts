@@ -1,7 +1,7 @@
 import { formButtons } from '../kernel/work'
 import './profile.css'
 import { openDialog, tell } from '../kernel/dialog'
-import { pickedFile } from '../kernel/fields'
+import { pickedFile, typedIn } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
 import { icon, iconButton } from '../kernel/icon'
 import { i18nLoadPref, i18nSavePref, setLanguage, t } from '../kernel/language'
@@ -66,16 +66,15 @@ export const openProfileModal = () => {
     redraw()
   }
   const save = async (event: Event) => {
-    const data = new FormData(event.target as HTMLFormElement)
-    const text = (name: string) => String(data.get(name) ?? '').trim()
-    const fields: Partial<User> = { context: text('context'), lang: text('lang'), country: text('country') }
-    if (text('name')) {
-      fields.name = text('name')
+    const { name, context, lang, country } = typedIn(event)
+    const fields: Partial<User> = { context, lang, country }
+    if (name) {
+      fields.name = name
       // Whoever chose no other name to be called by goes by the new one.
       if (user.nickname === user.name) fields.nickname = fields.name
     }
     if (picked !== undefined) fields.avatar = picked
-    await setLanguage(fields.lang, fields.country)
+    await setLanguage(lang, country)
     i18nSavePref()
     try {
       await saveProfile(user, fields)

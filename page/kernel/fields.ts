@@ -40,6 +40,12 @@ export const option = (now: unknown, value: string, label: unknown = value) =>
 /** What stands in the field that somebody just changed. */
 export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value
 
+/** What stands in the fields of a form that is being sent, by their names, without the spaces around it. */
+export const typedIn = ({ currentTarget }: Event): Record<string, string> =>
+  Object.fromEntries(
+    Array.from(new FormData(currentTarget as HTMLFormElement), ([name, value]) => [name, String(value).trim()]),
+  )
+
 /** The file that somebody just picked. The same one can be picked again. */
 export const pickedFile = ({ currentTarget }: Event) => {
   const field = currentTarget as HTMLInputElement

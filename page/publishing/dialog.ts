@@ -25,7 +25,6 @@ export const openPublicThreadModal = (thread: Thread) => {
     work.run(async () => {
       await task()
       coopToast(done)
-      return undefined
     })
   const publish = () =>
     during(

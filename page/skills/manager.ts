@@ -1,7 +1,7 @@
 import './manager.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { mayGo, openDialog, tell } from '../kernel/dialog'
-import { pickedFile } from '../kernel/fields'
+import { pickedFile, typedIn } from '../kernel/fields'
 import { icon, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -110,13 +110,7 @@ const list = () => {
 }
 
 const save = async (event: Event, skill: Skill | null) => {
-  const fields = Object.fromEntries(new FormData(event.currentTarget as HTMLFormElement)) as unknown as SkillText
-  const text = {
-    nome: fields.nome.trim(),
-    descricao: fields.descricao.trim(),
-    contexto: fields.contexto,
-    instrucoes: fields.instrucoes.trim(),
-  }
+  const text = typedIn(event) as unknown as SkillText
   if (!text.nome || !text.instrucoes) return tell(t('Preencha pelo menos o nome e as instruções.'))
   if (skill) changeSkill(skill, text)
   else addSkills([text])
@@ -165,7 +159,7 @@ const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(
 const extraEditor = (id: string, from: string) => html`<form
   id="skillsEditor"
   @submit=${(event: Event) => {
-    saveExtra(id, String(new FormData(event.currentTarget as HTMLFormElement).get('extra')), from)
+    saveExtra(id, typedIn(event).extra, from)
     show('list')
   }}
 >

@@ -8,7 +8,7 @@ import {
 import { ask } from '../../account/ask'
 import { attempt, newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
-import { bound, option } from '../../kernel/fields'
+import { bound, option, typedIn } from '../../kernel/fields'
 import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
@@ -24,18 +24,17 @@ const adminEditSearch = (record?: SearchProvider) => {
   const work = newWork()
   const chosen = { kind: record?.kind ?? SEARCH_KINDS[0] }
   const save = (event: Event) => {
-    const typed = new FormData(event.currentTarget as HTMLFormElement)
-    const text = (name: string) => String(typed.get(name) ?? '').trim()
+    const typed = typedIn(event)
     return work.run(async () => {
-      const id = record?.id ?? text('id').toLowerCase()
+      const id = record?.id ?? typed.id.toLowerCase()
       if (!record && search.value?.some(one => one.id === id)) throw new Error(t('Este ID já existe. Escolha outro.'))
       await change(saveSearch, {
         id,
-        kind: SEARCH_KINDS.find(kind => kind === text('kind'))!,
-        label: text('label'),
-        order: Number.parseInt(text('order'), 10) || 0,
-        active: typed.has('active'),
-        apiKey: text('apiKey') || undefined,
+        kind: SEARCH_KINDS.find(kind => kind === typed.kind)!,
+        label: typed.label,
+        order: Number.parseInt(typed.order, 10) || 0,
+        active: 'active' in typed,
+        apiKey: typed.apiKey || undefined,
       })
       leave()
       await search.load()

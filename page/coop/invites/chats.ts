@@ -1,3 +1,4 @@
+import { typedIn } from '../../kernel/fields'
 import './chats.css'
 import { chatShareStatus, saveWebhook, sendToChat, type TeamChat } from '../../../common/coop'
 import { ask } from '../../account/ask'
@@ -68,7 +69,7 @@ const save = async (plataforma: TeamChat, webhook: string) => {
 
 const chatShareSalvar = async (event: SubmitEvent, { id }: App) => {
   const form = event.currentTarget as HTMLFormElement
-  if (await save(id, String(new FormData(form).get('webhook')).trim())) form.reset()
+  if (await save(id, typedIn(event).webhook)) form.reset()
 }
 
 const connection = (app: App) => {

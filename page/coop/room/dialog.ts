@@ -1,3 +1,4 @@
+import { typedIn } from '../../kernel/fields'
 import { formButtons } from '../../kernel/work'
 import './dialog.css'
 import { MOST_PARTICIPANTS } from '../../../common/rooms'
@@ -32,8 +33,8 @@ export const inviteWays = newTable<Piece>()
 let close: (() => void) | undefined
 
 const join = async (event: SubmitEvent) => {
-  const code = new FormData(event.currentTarget as HTMLFormElement).get('code') as string
-  if (!code.trim()) return tell(t('Digite o código da sala.'))
+  const { code } = typedIn(event)
+  if (!code) return tell(t('Digite o código da sala.'))
   close?.()
   // Whoever pressed Enter again while the room took its time has opened this anew.
   if (await coopJoinRoomSmart(code)) close?.()

@@ -1,5 +1,6 @@
 import { edition } from '../../account/settings'
 import { choiceBar } from '../../kernel/choices'
+import { typedIn } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -39,11 +40,11 @@ const install = async (entries: RecipeEntry[], token: string) => {
 
 const mcpSalvarAdd = (event: Event) => {
   const mine = state.mcpPanel.adding!
-  const fields = new FormData(event.currentTarget as HTMLFormElement)
+  const fields = typedIn(event)
   return mine.work.run(async () => {
-    const entries = mine.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(String(fields.get('recipe')))
+    const entries = mine.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(fields.recipe)
     // What was typed for a recipe stays there.
-    const token = mine.mode === 'campos' ? '' : String(fields.get('token')).trim()
+    const token = mine.mode === 'campos' ? '' : fields.token
     // The others would get a key that isn't theirs.
     if (token && entries.length > 1) throw new Error(t('um token é de um só servidor — instale esse sozinho'))
     const failures = await install(entries, token)

@@ -25,9 +25,7 @@ export const programFields = () => html`
   </label>`
 
 /** What was typed there. */
-export const typedProgram = (fields: FormData): RecipeEntry => {
-  const textOf = (name: string) => String(fields.get(name)).trim()
-  const [nome, command] = [textOf('nome'), textOf('command')]
+export const typedProgram = ({ nome, command, args, env }: Record<string, string>): RecipeEntry => {
   if (!nome || !command) throw new Error(t('Preencha nome e comando.'))
-  return { nome, descricao: '', command, args: mcpTokenizar(textOf('args')), env: variablesIn(textOf('env')) }
+  return { nome, descricao: '', command, args: mcpTokenizar(args), env: variablesIn(env) }
 }
