@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { documentationPage, LANGUAGES } from './page'
+import { LANGUAGES } from '../../common/reply-language'
+import { documentationPage } from './page'
 
 const now = { standards: { member: { busca: false } }, dailyMessages: 12_345 }
 const pages = Object.fromEntries(LANGUAGES.map(language => [language, String(documentationPage(language, now))]))

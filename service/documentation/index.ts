@@ -1,7 +1,8 @@
 import { readDocumentation } from '../../common/console/platform'
+import { LANGUAGES } from '../../common/reply-language'
 import type { Backend } from '../api/route'
 import { postForAdmins } from '../console/admin'
-import { documentationPage, LANGUAGES } from './page'
+import { documentationPage } from './page'
 
 /** What whoever runs the platform has to know, as a page to read in the console. */
 export const addDocumentation = (backend: Backend) => {

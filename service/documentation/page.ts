@@ -1,6 +1,7 @@
 import { html, raw } from 'hono/html'
 import type { Switches } from '../../common/access'
 import type { Role } from '../../common/invites'
+import type { Language } from '../../common/reply-language'
 import { ABILITIES, BEYOND, integrationsNow, LAYERS, REACH, type Reach, ROLES } from './content'
 import { example, settings } from './readme'
 import style from './style.css?raw'
@@ -11,9 +12,6 @@ export interface Now {
   standards: Partial<Record<Role, Switches>>
   dailyMessages: number
 }
-
-export const LANGUAGES = ['pt', 'en', 'es', 'ru', 'zh'] as const
-export type Language = (typeof LANGUAGES)[number]
 
 /** Code in a sentence stands between backticks. */
 const marked = (text: string) =>

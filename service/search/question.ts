@@ -1,7 +1,6 @@
+import type { Language } from '../../common/reply-language'
 import { beginning } from '../../common/text'
 import { fold, withoutPoliteness, wordsOf } from '../words'
-
-export type Language = 'pt' | 'en' | 'es' | 'ru' | 'zh'
 
 /** What to look for on the web. */
 export interface Search {
