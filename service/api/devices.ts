@@ -45,11 +45,11 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
               (select id from devices where uid = ? order by used_at desc limit -1 offset ?)`,
             [now() - UNUSED, uid, MOST - 1],
           ],
-          {
-            sql: 'insert into devices values (?, ?, ?, ?, ?, ?, ?)',
+          [
+            'insert into devices values (?, ?, ?, ?, ?, ?, ?)',
             // Hosted projects number sessions by their time.
-            args: [id, uid, name, hashOf(token), Number(generation ?? auth_time), now(), now()],
-          },
+            [id, uid, name, hashOf(token), Number(generation ?? auth_time), now(), now()],
+          ],
         ],
         'write',
       )

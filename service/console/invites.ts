@@ -2,21 +2,21 @@ import { createInvite, listInvites, revokeInvite } from '../../common/console/pe
 import { draw, type Invite, writtenInvite } from '../api/invites'
 import { Refusal } from '../api/refusal'
 import type { Backend } from '../api/route'
-import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
+import { listOf, onlyYours, organisationOf, placeIn, postForAdmins, runsPlatform } from './admin'
 
 /** The codes that open the platform, or an organisation, to new people. */
 export const addInviteList = (backend: Backend) => {
   const { store, live } = backend
 
   postForAdmins(backend, listInvites, {}, async (_, admin) => {
-    const { rows } = await store.execute({
+    const { rows } = await store.execute(
       // A patch leaves out what is null.
-      sql: `select json_patch(
+      `select json_patch(
           json_object('code', code, 'role', role, 'orgId', org_id, 'uses', uses, 'active', json(iif(active, 'true', 'false'))),
           json_object('email', email)
         ) as entry from invites where ?1 is null or org_id = ?1 order by created_at desc, code`,
-      args: [runsPlatform(admin) ? null : admin.member.orgId],
-    })
+      [await organisationOf(backend, admin)],
+    )
     return listOf('invites', rows)
   })
 

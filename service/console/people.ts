@@ -20,6 +20,7 @@ import {
   lastSuperadmin,
   listOf,
   onlyYours,
+  organisationOf,
   placeIn,
   postForAdmins,
   runsPlatform,
@@ -66,7 +67,7 @@ export const addPeople = (backend: Backend) => {
         left join personal_rights using (uid)
         left join (select uid, sum(messages) as messages from usage where day = ?1 group by uid) today using (uid)
         where ?2 is null or members.org_id = ?2 or members.role = 'superadmin' order by joined_at, members.uid`,
-      [dayOf(Date.now()), runsPlatform(admin) ? null : admin.member.orgId],
+      [dayOf(Date.now()), await organisationOf(backend, admin)],
     )
     return listOf('users', rows)
   })
@@ -75,14 +76,14 @@ export const addPeople = (backend: Backend) => {
     await find(admin, uid)
     const today = dayOf(Date.now())
     const week = Array.from({ length: 7 }, (_, at) => today - at)
-    const { rows } = await store.execute({
-      sql: `select ${API} as api, max(record ->> 'label') as label, sum(tokens) as tokens, sum(messages) as msgs,
+    const { rows } = await store.execute(
+      `select ${API} as api, max(record ->> 'label') as label, sum(tokens) as tokens, sum(messages) as msgs,
           sum(images) as count, sum(iif(day = ?1, tokens, 0)) as now
         from usage left join model_apis on model_apis.id = api
         where uid = ?2 and day in (${week.join()}) and (org = ?3 or ?3 is null) group by 1`,
       // What somebody did for another company is no concern of theirs.
-      args: [today, uid, runsPlatform(admin) ? null : admin.member.orgId],
-    })
+      [today, uid, await organisationOf(backend, admin)],
+    )
     const used = rows as unknown as (Named & { tokens: number; msgs: number; count: number; now: number })[]
     return {
       hoje: Object.fromEntries(used.map(({ api, now }) => [api, { tokens: now }])),

@@ -11,7 +11,7 @@ import {
 import { dayOf } from '../access/usage'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
-import { organisationOf, postForAdmins, runsPlatform } from './admin'
+import { organisationOf, postForAdmins } from './admin'
 import { API, type Named, namesOf } from './api-names'
 
 /** The heaviest users that the figures name. */
@@ -25,7 +25,7 @@ export const addPlatform = (backend: Backend, models: Models) => {
 
   postForAdmins(backend, listFeatures, {}, async (_, admin) => ({
     features,
-    provedores: await models.stock(runsPlatform(admin) ? null : admin.member.orgId),
+    provedores: await models.stock(await organisationOf(backend, admin)),
   }))
 
   postForAdmins(backend, readSettings, { only: 'superadmin' }, async () => ({
