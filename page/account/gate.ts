@@ -29,7 +29,7 @@ export const wrongIn = (email: string, password: string, again: string) => {
   return password === again ? '' : t('As senhas não coincidem.')
 }
 
-export const pwdStrength = (password: string): typeof state.gate.strength => {
+const pwdStrength = (password: string): typeof state.gate.strength => {
   if (!password) return ''
   const [capital, digit, other] = [/[A-Z]/, /[0-9]/, /[^A-Za-z0-9]/].map(test => test.test(password))
   if (password.length < 8 || !(capital || digit)) return 'weak'

@@ -1,5 +1,5 @@
 /** What the deployment tells the page; the service writes it into the page's head. */
-export interface PageSettings {
+interface PageSettings {
   /** Where the service answers, for a page that stands at another address: the desktop's. */
   service?: string
   /** The hosted project for accounts and the live database. Absent: accounts live on this device. */

@@ -143,7 +143,7 @@ export const fbAuthErrorMsg = ({ code, message, customData }: AuthError, otherwi
 }
 
 /** For what can't be done without it. A file of the client that didn't arrive never comes while the page lives. */
-export const hostedClient = async () => {
+const hostedClient = async () => {
   const client = await initFirebase()
   if (client) return client
   throw new Error(t('Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.'))

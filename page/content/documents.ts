@@ -4,7 +4,7 @@ import { partirFences } from './fences'
 import type { Block } from './markdown'
 
 /** A Markdown document that a reply holds whole, offered as a file. */
-export interface MarkdownDocument {
+interface MarkdownDocument {
   nome: string
   code: string
 }

@@ -1,4 +1,4 @@
-export type FencePart = { type: 'text'; value: string } | { type: 'code'; lang: string; code: string }
+type FencePart = { type: 'text'; value: string } | { type: 'code'; lang: string; code: string }
 
 /** A line of three or more backticks, with what may stand around them. */
 interface Fence {

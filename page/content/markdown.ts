@@ -79,7 +79,7 @@ export const mdInline = (text: string): string => {
 const inline = (text: string) => mdInline(escapeHtml(text))
 
 /** A block of prose. Lines that follow go on with it as long as they are of its kind. */
-export interface ProseBlock extends Block {
+interface ProseBlock extends Block {
   kind: 'paragraph' | 'quote' | 'table' | 'single' | `${'' | 'open ' | 'deep '}${'ul' | 'ol'}`
   /** Where the source of its beginning ends, and then that of each item. */
   ends: number[]

@@ -16,7 +16,7 @@ const linesNow = ({ desc, folder, tags, kind, branchOf, privateBranch, coopRoom,
 })
 
 /** Description and the rest have a line each when there are both; otherwise one line has room for what may still come. */
-export const moreLines = ({ about, filed, seal }: Lines) => Number(about && filed) + Number(seal)
+const moreLines = ({ about, filed, seal }: Lines) => Number(about && filed) + Number(seal)
 
 const drawn = new WeakMap<Listed, Lines>()
 

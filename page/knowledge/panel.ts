@@ -14,7 +14,7 @@ import { baseFacts, panelFacts } from './facts'
 import { kbActiveProjectId, linkProject, loadProjects, projectById, projectOptions } from './projects'
 
 /** The base that a thread's answers draw on, as the person chose. */
-export const chosenBase = (thread: Thread): Base =>
+const chosenBase = (thread: Thread): Base =>
   thread.projectId && !staysHere(thread) ? { scope: 'project', projectId: thread.projectId } : ownBase(thread)
 
 /** Brings everything that shows of the open thread's knowledge up to date. */

@@ -1,5 +1,5 @@
 /** A way of speaking that the person can choose. The model reads its prompt and its Portuguese label. */
-export interface Tone {
+interface Tone {
   id: string
   label: string
   icon: string

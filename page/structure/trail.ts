@@ -39,7 +39,7 @@ export const estruturasDaThread = (messages: ChatMessage[]): Step[] =>
   plansIn(messages).map(message => ({ ...planOf(message), resultado: resultOf(messages, message) }))
 
 /** A text as a label of a chart: without what would end the label, or begin something else. */
-export const trilhaLimpa = (text: string, longest = 60) =>
+const trilhaLimpa = (text: string, longest = 60) =>
   text
     .replace(/["`\n\r]|%%/g, ' ')
     .trim()

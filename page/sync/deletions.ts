@@ -97,7 +97,7 @@ const nextName = (name: string) => {
  * Sends a thread up again whole, under this name: the cloud has no copy of it any more. Another window of this browser
  * may have done so first.
  */
-export const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
+const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
   const before = thread.syncId
   await storeThreads([thread], () => {
     if (thread.syncId !== before) return false

@@ -43,7 +43,7 @@ const isUnsent = (thread: Thread, waits = growing) => {
 }
 
 /** Whether the cloud has a thread as it stands here, is about to have it, or has to be waited for. */
-export type Arrival = 'arrived' | 'going' | 'waiting'
+type Arrival = 'arrived' | 'going' | 'waiting'
 
 export const arrivalOf = (session: Session | null, thread: Thread): Arrival => {
   if (!isUnsent(thread)) return 'arrived'

@@ -8,7 +8,7 @@ import type { ChatMessage } from '../threads/message'
 import { appIcon, TASK_APPS, taskAppById } from './apps'
 
 /** What a message keeps of a task: one that is made ready, one that was made, or that there is no tool for it yet. */
-export type TaskCard =
+type TaskCard =
   | {
       step: 'review'
       app: TaskProvider

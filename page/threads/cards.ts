@@ -90,7 +90,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let kept = ''
 
 /** Keeps what is listed for the next start. It follows from the threads, so nothing is lost when the page closes first. */
-export const keepCards = () => {
+const keepCards = () => {
   clearTimeout(timer)
   timer = undefined
   if (!ready() || state.isDeviceFull) return

@@ -10,7 +10,7 @@ const MAX_BYTES = 100 * 1024 * 1024
 /** How long a reader may go without getting on. */
 const MAX_SILENCE = 60_000
 
-export interface FileText extends DocumentText {
+interface FileText extends DocumentText {
   /** Characters of the whole text. */
   length: number
 }

@@ -65,10 +65,7 @@ export const dropKeys = (account: string) =>
  * Lets `work` read and change what is kept, and gives what it answers. Null when that account has signed out meanwhile;
  * without an account, whichever is here.
  */
-export const withKept = async <Result>(
-  account: string | null,
-  work: (kept: Kept) => Result,
-): Promise<Result | null> => {
+const withKept = async <Result>(account: string | null, work: (kept: Kept) => Result): Promise<Result | null> => {
   await opened
   if (loose) return loose.account === account ? work(loose.kept) : null
   return inTurn(async () => {
