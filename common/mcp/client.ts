@@ -1,4 +1,4 @@
-import { orStopped, pause } from '../pause'
+import { orStopped } from '../pause'
 import { McpFailure } from './failure'
 import { type HttpTransport, newHttpTransport } from './http'
 import type { McpTool } from './summary'
@@ -18,8 +18,7 @@ interface Caller extends Introduction {
   changed?(url: string): unknown
 }
 
-const MINUTE = 60_000
-const DAY = 24 * 60 * MINUTE
+const DAY = 24 * 60 * 60_000
 
 /** These come from servers of the newest revision alone: a header that differs, a missing capability. */
 const NEWEST_CODES = [-32020, -32021]
@@ -85,22 +84,16 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
     call: (server: Server, tool: Called, args: Record<string, unknown>, signal?: AbortSignal) =>
       using(server, talk => callTool(talk, tool, args, { patience: patience.call, signal }), signal),
 
-    /** Hears when a server changes its tools, for as long as the signal lets it. Not every one tells. */
-    async listen(server: Server, signal: AbortSignal) {
-      const listenOnce = (talk: Talk) => {
-        if (talk.revision !== NEWEST)
-          return known.get(server.url)!.transport.listen({ revision: talk.revision, signal })
+    /** Hears when a server changes its tools, until the connection ends. Answers false for one that never tells. */
+    listen(server: Server, signal: AbortSignal) {
+      const listen = async (talk: Talk) => {
+        const { revision } = talk
+        if (revision !== NEWEST) return known.get(server.url)!.transport.listen({ revision, signal })
         const params = { notifications: { toolsListChanged: true } }
-        return talk.ask('subscriptions/listen', { params, patience: DAY, signal }).then(() => true)
+        await talk.ask('subscriptions/listen', { params, patience: DAY, signal })
+        return true
       }
-      for (let time = 1000; !signal.aborted; time = Math.min(2 * time, MINUTE)) {
-        const tells = await using(server, listenOnce, signal).catch(({ reason }: McpFailure) => {
-          if (reason === 'login') throw new McpFailure(reason)
-          return reason !== 'server'
-        })
-        if (!tells) return
-        await pause(time)
-      }
+      return using(server, listen, signal)
     },
 
     /** What was learnt of a server doesn't hold any more: another person signs in, or it was removed. */

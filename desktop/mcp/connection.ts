@@ -6,6 +6,7 @@ import { withKey } from '../../common/mcp/keys'
 import type { McpTool } from '../../common/mcp/summary'
 import { greet, newTalk } from '../../common/mcp/talk'
 import { type Called, callTool, listTools } from '../../common/mcp/tools'
+import { pause } from '../../common/pause'
 import { signIn } from './login'
 import { type ProgramConfig, startServer } from './program'
 
@@ -102,10 +103,11 @@ export const connectAddress = (url: string, reaching: Reaching): Connection => {
 
   let hears = false
   const hear = async () => {
-    // A key may run out in between. Who refuses at once doesn't want to be asked again.
-    for (let began = 0; !signal.aborted && Date.now() - began > MINUTE; ) {
-      began = Date.now()
-      await using(server => client.listen(server, signal)).catch(() => {})
+    for (let time = 1000; !signal.aborted; time = Math.min(2 * time, MINUTE)) {
+      const listening = using(server => client.listen(server, signal))
+      // Who refuses doesn't want to be asked again.
+      if (!(await listening.catch(({ reason }: McpFailure) => !/^(login|server)$/.test(reason)))) return
+      await pause(time)
     }
   }
 
