@@ -56,8 +56,8 @@ export interface ChangedFile {
   d: number
 }
 
-export type GitStatusSummary = { ok: true; arquivos: ChangedFile[] } | { ok: false; semGit?: true; semRepo?: true }
-export type GitFileDiff = { ok: true; diff: string } | { ok: false; semGit?: true }
+type GitStatusSummary = { ok: true; arquivos: ChangedFile[] } | { ok: false; semGit?: true; semRepo?: true }
+type GitFileDiff = { ok: true; diff: string } | { ok: false; semGit?: true }
 
 /** Folders are absolute paths, and each was picked natively on this device: no other one is served. */
 export interface VelmoraCode {

@@ -7,7 +7,7 @@ const Task = v.object({
   /** The API that has it. */
   provider: v.string(),
 })
-export type PictureTask = v.InferOutput<typeof Task>
+type PictureTask = v.InferOutput<typeof Task>
 
 /** A picture that somebody asked for, as its message remembers it. */
 export interface WantedPicture {

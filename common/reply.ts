@@ -9,7 +9,7 @@ import { newWords } from './thoughts'
 type Fields = Record<string, unknown>
 
 /** What an API counted. */
-export interface Usage {
+interface Usage {
   prompt_tokens?: number
   completion_tokens?: number
   total_tokens?: number
@@ -157,7 +157,7 @@ export const newReading = () => {
 }
 
 /** The message with which a model hears its own answer again. */
-export const messageOf = ({ text, back, calls }: Reply): Turn => ({
+const messageOf = ({ text, back, calls }: Reply): Turn => ({
   role: 'assistant',
   content: text,
   ...back,

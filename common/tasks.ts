@@ -42,7 +42,7 @@ export interface TaskConnection {
   ownUsername: string
 }
 
-export interface TaskStatus {
+interface TaskStatus {
   /** Whether the account may make tasks at all. */
   feature: boolean
   connected: boolean

@@ -3,7 +3,7 @@ import { newParser } from './markup'
 
 type Pieces = AsyncIterable<string> | Iterable<string>
 
-export interface XmlHandlers {
+interface XmlHandlers {
   /** Names come without their prefix, which each program chooses for itself. */
   open?(name: string, attributes: Record<string, string>): void
   text?(text: string): void

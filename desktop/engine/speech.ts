@@ -1,7 +1,7 @@
 import type { EngineEvent, OfTurn } from '../../common/coding'
 
 /** What a model has thought and said until now. */
-export interface Said {
+interface Said {
   thoughts: string
   text: string
 }

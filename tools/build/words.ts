@@ -5,7 +5,7 @@ import type { Plugin } from 'vite'
 const root = resolve(import.meta.dirname, '../..')
 
 /** One text that people read: what the code says in Portuguese, and its four translations. */
-export type Row = Record<'pt' | 'en' | 'es' | 'ru' | 'zh', string>
+type Row = Record<'pt' | 'en' | 'es' | 'ru' | 'zh', string>
 
 /** Every file below the folders whose texts people read, by its path from the root. */
 export const sources = () =>

@@ -32,7 +32,7 @@ Rode comandos só quando acrescentam algo: testes, build, git.
 Nunca invente o conteúdo de um arquivo nem o resultado de um comando: use só o que as ferramentas devolveram.
 Ao terminar, responda em texto, na língua da pessoa, com um resumo do que mudou.`
 
-export const systemFor = (dir: string, { preset, acesso }: HarnessSettings) =>
+const systemFor = (dir: string, { preset, acesso }: HarnessSettings) =>
   [promptFor(dir), preset?.system, ACCESS[acesso]].filter(Boolean).join('\n\n')
 
 /** What a vendor wants back of its model's thoughts as a text. That it is there counts, and of an earlier step no more. */

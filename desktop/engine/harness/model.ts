@@ -14,7 +14,7 @@ import { newSpeech } from '../speech'
 import type { HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
 
-export interface Question {
+interface Question {
   model: string
   messages: Body['messages']
   /** None obliges the model to finish with what it has. */
@@ -25,7 +25,7 @@ export interface Question {
 }
 
 /** A text that its model goes on with, by the id of its part. */
-export interface Begun {
+interface Begun {
   id: string
   text: string
 }
@@ -74,7 +74,7 @@ interface Asking {
 }
 
 /** What a model said and wants done, by the id of its part. */
-export interface Said {
+interface Said {
   part: string
   reply: Reply
   /** Milliseconds from the question to the first word; null where none came. */

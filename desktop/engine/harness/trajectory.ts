@@ -1,11 +1,7 @@
 import type { TrajectoryEntry, TrajectoryStats } from '../../../common/coding'
 
 /** A step without its place in the session. */
-export type Step = TrajectoryEntry extends infer Entry
-  ? Entry extends unknown
-    ? Omit<Entry, 'n' | 'turno'>
-    : never
-  : never
+type Step = TrajectoryEntry extends infer Entry ? (Entry extends unknown ? Omit<Entry, 'n' | 'turno'> : never) : never
 
 const MOST = 2000
 

@@ -24,7 +24,7 @@ export const findOpencode = () =>
 /** Milliseconds that it may take to begin: it unpacks itself after each update. */
 const PATIENCE = 60_000
 
-export interface Server {
+interface Server {
   program: Program
   port: number
 }

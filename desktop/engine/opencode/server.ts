@@ -53,7 +53,7 @@ export const newClient = (port: number, password: string) => {
   }
 }
 
-export type Client = ReturnType<typeof newClient>
+type Client = ReturnType<typeof newClient>
 
 /** Times that the stream is opened anew, a second apart, before somebody hears of it: the program may just have ended. */
 const TRIES = 6

@@ -69,7 +69,7 @@ export const noFileOf = (call: Call, project: string) => {
 }
 
 /** A tool server of the program's, with the tools that it has now. */
-export type Server = ReturnType<ToolServers['resumo']>[number]
+type Server = ReturnType<ToolServers['resumo']>[number]
 
 /** As the program writes the names of servers and of their tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')

@@ -19,7 +19,7 @@ export interface Job {
 export type Arguments = Record<string, unknown>
 
 /** The text that the model reads, and of a command the code that it ended with. */
-export type Result = string | { text: string; code: number }
+type Result = string | { text: string; code: number }
 
 /** Something that a model can do. A failure becomes a text for the model too. */
 export interface Tool<Given = Arguments> {
