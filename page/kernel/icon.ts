@@ -48,7 +48,7 @@ export const iconButton = (
   aria-label=${name}
   aria-pressed=${pressed ?? nothing}
   aria-expanded=${expanded ?? nothing}
-  ?disabled=${disabled}
+  ?disabled=${disabled ?? nothing}
   @click=${act}
 >${icon(picture)}</button>`
 
