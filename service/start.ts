@@ -6,7 +6,7 @@ import { LibsqlError } from '@libsql/client'
 import { DESKTOP_ORIGIN } from '../common/desktop'
 import { openAccess } from './access'
 import { openAttempts } from './api/attempts'
-import { addDevices, type OldestSession, openDevices } from './api/devices'
+import { addDevices, openDevices } from './api/devices'
 import { openGuests } from './api/guests'
 import { addInvites, foundingInvite } from './api/invites'
 import { openMembers } from './api/members'
@@ -170,16 +170,12 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   let identity: Identity | null = null
   let database: LiveDatabase | null = null
   let live: Backend['live']
-  let verify: Backend['verify']
-  let oldestSession: OldestSession
   let places: Parameters<typeof openPresence>[0]
-  let guestAccounts: GuestAccounts
+  let accounts: GuestAccounts & Pick<Identity, 'verify' | 'oldestSession'>
   if (project) {
     const ask = openServiceAccount(settings.FIREBASE_SERVICE_ACCOUNT!)
-    const { setDisabled, ...accounts } = remoteAccounts(project.projectId, ask)
-    oldestSession = accounts.oldestSession
-    guestAccounts = accounts
-    verify = hostedVerifier(project.projectId)
+    const { setDisabled, ...remote } = remoteAccounts(project.projectId, ask)
+    accounts = { ...remote, verify: hostedVerifier(project.projectId) }
     live = remoteDatabase(project.databaseURL, ask)
     places = [{ end: uid => setDisabled(uid, true), letIn: uid => setDisabled(uid, false) }]
   } else {
@@ -190,16 +186,14 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
       isMember: members.has,
       isDisabled: members.isDisabled,
     })
-    verify = identity.verify
-    oldestSession = identity.oldestSession
-    guestAccounts = identity
+    accounts = identity
     // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for one with a photo.
     const quotaOf = (part: string) => {
       if (part.startsWith('rooms/')) return ROOM_QUOTA
       if (part.startsWith('reports/')) return REPORTS_QUOTA
       return members.has(part) ? QUOTA : guests.has(part) ? 256 * 1024 : 16 * 1024
     }
-    database = await openLiveDatabase({ store, rules, verify, quotaOf, memory })
+    database = await openLiveDatabase({ store, rules, verify: identity.verify, quotaOf, memory })
     live = database
     places = [{ end: identity.endSessions }, { end: database.disconnect }]
   }
@@ -219,7 +213,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   await access.organisations.adopt()
   const people = await openPeople(store)
   const presence = openPresence(places, settings.DATABASE_URL ? members.disabledOf : undefined)
-  const devices = await openDevices(store, oldestSession)
+  const devices = await openDevices(store, accounts.oldestSession)
   const tryCode = await openAttempts(store)
   const app = newApi()
   const backend: Backend = {
@@ -227,7 +221,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     settings,
     store,
     live,
-    verify,
+    verify: accounts.verify,
     verifyDevice: devices.verify,
     members,
     guests,
@@ -238,7 +232,7 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   }
   await tellRoles(backend).catch(cantUse)
   await people.catchUp(backend, async uid => identity?.emailOf(uid)).catch(cantUse)
-  const tidying = keepTidy(backend, guestAccounts)
+  const tidying = keepTidy(backend, accounts)
   const models = await openModels(settings, store, access)
   const page = servePage(pageFolder, settings)
   const device = settings.VELMORA_ACCOUNTS === 'device'

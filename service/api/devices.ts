@@ -17,7 +17,7 @@ const hashOf = (token: string) => createHash('sha256').update(token).digest('bas
  * Tells the number of the oldest session of an account that still holds. A new password ends all before it, and so does
  * whoever disables the account.
  */
-export type OldestSession = (uid: string) => Promise<number>
+type OldestSession = (uid: string) => Promise<number>
 
 /**
  * The tokens by which programs on people's own machines use their accounts' models. Only their hashes are kept. A token
