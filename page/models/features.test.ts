@@ -131,7 +131,8 @@ test('whoever needs the account’s AI after an answer that got lost has it aske
   expect(await answer).toMatchObject(features('a'))
 })
 
-test('the last good answer outlives a spoilt one, and a profile that was saved meanwhile', async () => {
+test('the last good answer outlives a spoilt one, and a profile that was saved meanwhile; soon it is asked for anew', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
   const load = loadUserFeatures()
   const first = await next('/me/features')
   state.currentUser = { ...state.currentUser! }
@@ -142,4 +143,9 @@ test('the last good answer outlives a spoilt one, and a profile that was saved m
   ;(await next('/me/features')).answer({ features: [], llmProviders: [] })
   expect(await again).toBe(good)
   expect(offered()).toEqual(['a', 'local'])
+  asked = []
+  vi.advanceTimersByTime(20_000)
+  void loadUserFeatures()
+  await next('/me/features')
+  vi.useRealTimers()
 })

@@ -40,8 +40,8 @@ accountState(() => ({
 }))
 
 const USER_FEATURES_TTL = 300_000
-/** Whoever has no AI waits for somebody to switch one on, or for the network. */
-const WITHOUT_AI_TTL = 15_000
+/** Whoever has no AI, or no answer to the last question, waits for somebody to switch one on, or for the network. */
+const WAITING_TTL = 15_000
 const PATIENCE = 20_000
 
 /** The account that the answers belong to. Without one nothing is loaded. */
@@ -53,6 +53,8 @@ let flight: { abort: AbortController; answer: Promise<AccountFeatures | null> } 
 /** Goes up when the service's data changed: an answer from before is dropped. */
 let revision = 0
 let lastStart = 0
+/** How long after it the next load may wait. */
+let rest = WAITING_TTL
 let timer = 0
 
 /** Whether the signed-in person is the one whom the hosted identity vouches for, so that the backend may be asked. */
@@ -111,6 +113,7 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
     const found = readFeatures(answer)
     if (!current() || !found) return cache
     cache = found
+    if (found.llmProviders.length) rest = USER_FEATURES_TTL
     state.userFeatures = found.features
     state.orgPromptExtra = found.promptExtra || ''
     state.promptForOthers = found.promptForOthers || ''
@@ -132,7 +135,7 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
 }
 
 /** When the last answer is old. */
-const nextStart = () => lastStart + (cache?.llmProviders.length ? USER_FEATURES_TTL : WITHOUT_AI_TTL)
+const nextStart = () => lastStart + rest
 
 const scheduleUserFeaturesRefresh = () => {
   clearTimeout(timer)
@@ -152,6 +155,7 @@ export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
     return cache
   }
   lastStart = Date.now()
+  rest = WAITING_TTL
   const abort = new AbortController()
   const late = setTimeout(() => abort.abort(), PATIENCE)
   const mine = { abort, answer: load(abort) }
