@@ -1,6 +1,5 @@
 import { argumentsOf, fitted, type ToolCall } from '../../../common/calls'
 import type { EngineError } from '../../../common/coding'
-import type { ToolServers } from '../../../common/mcp/summary'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
 import { BROKEN, failure, ONLY_READING, reasonOf } from '../failure'
@@ -26,14 +25,8 @@ const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
  * Does what a model asked for, and gives the result that it reads. It never fails: a refusal, a failure or a stop is a result
  * too, since a call without one would spoil the conversation. `room` is what the turn has left for results.
  */
-export const callTool = async (
-  call: ToolCall,
-  job: Job,
-  servers: ToolServers,
-  room: { left: number },
-  isCut: boolean,
-): Promise<string> => {
-  const { session, settings, models, tell, signal } = job
+export const callTool = async (call: ToolCall, job: Job, room: { left: number }, isCut: boolean): Promise<string> => {
+  const { session, settings, servers, models, tell, signal } = job
   if (signal.aborted) return INTERRUPTED
   const { name, arguments: written } = call.function
   const given = argumentsOf(written)

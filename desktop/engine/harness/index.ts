@@ -7,8 +7,9 @@ import { WITHDRAWN } from '../failure'
 import { type HarnessSession, newSession } from './session'
 import { effortFrom, newSettings, PLUGINS, presetFrom, setPlugins } from './settings'
 import { toolsFor } from './tools'
+import type { Engine } from './tools/tool'
 import { statsOf } from './trajectory'
-import { type Engine, takeTurn } from './turn'
+import { takeTurn } from './turn'
 
 type Now = Started<HarnessSession> & Engine
 

@@ -2,9 +2,11 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { expect, test } from 'vitest'
+import { NO_SERVERS } from '../fixture'
 import { newModels } from '../models'
 import { askModel } from './model'
 import { newSession } from './session'
+import { newSettings } from './settings'
 
 test('a model’s server that answers without end is left, however it does so', async () => {
   const piece = 'x'.repeat(65_536)
@@ -22,7 +24,8 @@ test('a model’s server that answers without end is left, however it does so', 
   const asking = {
     models,
     provider: null,
-    effort: 'high' as const,
+    settings: newSettings(),
+    servers: NO_SERVERS,
     session: newSession('', 'm'),
     tell() {},
     signal: AbortSignal.timeout(60_000),

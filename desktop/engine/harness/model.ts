@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import type { CodeProvider, EngineError, EngineEvent } from '../../../common/coding'
+import type { CodeProvider, EngineError } from '../../../common/coding'
 import { complaintIn, wordsOf } from '../../../common/complaint'
 import { type Body, newForms, thinkingFor } from '../../../common/forms'
 import { parsed } from '../../../common/json'
@@ -8,11 +8,11 @@ import { DONE, newRecords } from '../../../common/records'
 import { newReading, type Reply } from '../../../common/reply'
 import { failure } from '../failure'
 import { newId } from '../id'
-import { type Models, piecesOf, readText } from '../models'
+import { piecesOf, readText } from '../models'
 import { turnOf } from '../session'
 import { newSpeech } from '../speech'
-import type { HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
+import type { Job } from './tools/tool'
 
 interface Question {
   model: string
@@ -62,17 +62,6 @@ const read = async (answer: IncomingMessage, take: (record: unknown) => void) =>
   records.end().forEach(take)
 }
 
-interface Asking {
-  models: Models
-  provider: CodeProvider | null
-  effort: HarnessSettings['esforco']
-  session: HarnessSession
-  tell: (event: EngineEvent) => void
-  signal: AbortSignal
-  /** What it said before it was cut. */
-  begun?: Begun
-}
-
 /** What a model said and wants done, by the id of its part. */
 interface Said {
   part: string
@@ -83,15 +72,16 @@ interface Said {
   failure?: Error & Pick<EngineError, 'words'> & { code?: string; status?: number }
 }
 
-/** Asks a model, and tells its reply piece by piece. */
+/** Asks a model, and tells its reply piece by piece: as more of what it had `begun` before it was cut. */
 export const askModel = async (
   { tools, ...question }: Question,
-  { models, provider, effort, session, tell, signal, begun }: Asking,
+  { models, provider, settings, session, tell, signal }: Job,
+  begun?: Begun,
 ): Promise<Said> => {
   const body: Body = {
     ...question,
     ...(tools?.length && { tools, tool_choice: 'auto' }),
-    ...dialectOf(provider, effort),
+    ...dialectOf(provider, settings.esforco),
     ...(models.isLocal && question.stream && { stream_options: { include_usage: true } }),
   }
   const ask = async () => {

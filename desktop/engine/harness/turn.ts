@@ -1,28 +1,17 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { argumentsOf, type ToolCall } from '../../../common/calls'
-import { type CodeProvider, type EngineError, type EngineEvent, STEP_TEXT } from '../../../common/coding'
+import { type EngineError, STEP_TEXT } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
-import type { ToolServers } from '../../../common/mcp/summary'
 import { addTo, type Reply } from '../../../common/reply'
 import { beginning } from '../../../common/text'
 import { failure, whyStopped } from '../failure'
-import type { Models } from '../models'
 import { messageOf, turnOf } from '../session'
 import { BUDGET, callTool, INTERRUPTED } from './call'
 import { messagesFor } from './conversation'
 import { askModel } from './model'
 import type { Entry, HarnessSession } from './session'
-import type { HarnessSettings } from './settings'
 import { schemaOf, toolsFor } from './tools'
-
-/** What the turns of an engine share. */
-export interface Engine {
-  models: Models
-  provider: CodeProvider | null
-  settings: HarnessSettings
-  servers: ToolServers
-  tell: (event: EngineEvent) => void
-}
+import type { Engine } from './tools/tool'
 
 /** Models refuse a conversation in which something isn't JSON, also when they wrote it themselves. */
 const withoutArguments = (call: ToolCall) => ({ ...call, function: { ...call.function, arguments: '{}' } })
@@ -56,7 +45,8 @@ const keep = (history: Entry[], { text, calls, back }: Reply, from: string, goes
 
 /** Lets the model work until it has nothing more to do: it says something, calls tools, reads what they gave, and goes on. */
 const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal) => {
-  const { settings, models, provider, servers, tell } = engine
+  const { settings, models, servers, tell } = engine
+  const job = { ...engine, session, signal }
   const { trajectory, history, turno } = session
   const turn = turnOf(session)
   const { desligados, config } = settings.plugins
@@ -72,8 +62,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
     const question = { model: modelo, messages: messagesFor(session, settings), tools, max_tokens, stream }
     const last = begunIn(history)
     const begun = last && { id: last.goesOn!, text: last.content }
-    const asking = { models, provider, effort: settings.esforco, session, tell, signal, begun }
-    const { reply, failure: trouble, ttft, part } = await askModel(question, asking)
+    const { reply, failure: trouble, ttft, part } = await askModel(question, job, begun)
     const { usage, text: content } = reply
     const { prompt_tokens = 0, completion_tokens = 0, prompt_tokens_details } = usage ?? {}
     const tokens = { in: prompt_tokens, out: completion_tokens, cache: prompt_tokens_details?.cached_tokens ?? 0 }
@@ -100,10 +89,9 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
       call.function.arguments && argumentsOf(call.function.arguments) ? call : withoutArguments(call),
     )
     keep(history, { ...reply, calls }, session.modelo)
-    const job = { session, settings, models, tell, signal }
     for (const call of reply.calls) {
       const isCut = cutBy(reply.end) === 'length' && call === reply.calls.at(-1)
-      const content = await callTool(call, job, servers, room, isCut)
+      const content = await callTool(call, job, room, isCut)
       history.push({ role: 'tool', tool_call_id: call.id, content })
     }
     signal.throwIfAborted()

@@ -1,4 +1,5 @@
-import type { EngineEvent } from '../../../../common/coding'
+import type { CodeProvider, EngineEvent } from '../../../../common/coding'
+import type { ToolServers } from '../../../../common/mcp/summary'
 import type { Asking } from '../../asking'
 import type { Models } from '../../models'
 import type { HarnessSession } from '../session'
@@ -6,12 +7,18 @@ import type { HarnessSettings, Plugin } from '../settings'
 
 type Fields = Record<string, { type: 'string' | 'array'; description?: string; items?: object }>
 
-/** What a tool gets from the engine, for one call. */
-export interface Job {
-  session: HarnessSession
-  settings: HarnessSettings
+/** What the turns of an engine share. */
+export interface Engine {
   models: Models
+  provider: CodeProvider | null
+  settings: HarnessSettings
+  servers: ToolServers
   tell: (event: EngineEvent) => void
+}
+
+/** The same for one turn, and what a tool gets for one call. */
+export interface Job extends Engine {
+  session: HarnessSession
   /** Aborted when the person stops the agent. Whatever a tool has begun then ends with it. */
   signal: AbortSignal
 }
