@@ -2,14 +2,19 @@ import type { EngineEvent } from '../../common/coding'
 import { updateStreamingBubble } from '../chat/live'
 import { redraw } from '../kernel/markup'
 import { trouble } from './error'
-import { isOpen, type Speech, type ToolLine } from './message'
+import { isOpen, type PermissionCard, type Speech, type ToolLine } from './message'
 import { type CodeProjectState, giveBack } from './project'
 import { endOf, newToolLine } from './tool-line'
 
 /** Signs that the agent gets on. An API that refuses again and again is none. */
 const CODE_EV_PROGRESSO = /^session\.next\.(text|reasoning|tool)\./
 
-const speechOf = ({ mensagens }: CodeProjectState, tipo: Speech['tipo'], textID: string) => {
+type Part = Extract<EngineEvent, { data: { assistantMessageID: string } }>['data']
+
+/** What a part of an answer is written into. */
+const speechOf = ({ mensagens }: CodeProjectState, part: Part) => {
+  const tipo = 'textID' in part ? 'fala' : 'pensamento'
+  const textID = `${part.assistantMessageID}:${'textID' in part ? part.textID : part.reasoningID}`
   const found = mensagens.findLast(
     (one): one is Speech => 'textID' in one && one.tipo === tipo && one.textID === textID,
   )
@@ -19,15 +24,6 @@ const speechOf = ({ mensagens }: CodeProjectState, tipo: Speech['tipo'], textID:
   redraw()
   return speech
 }
-
-export type Piece = Extract<EngineEvent, { data: { delta: string } }>['data']
-
-/** By which a speech is known. */
-const keyOf = (piece: Piece) => `${piece.assistantMessageID}:${'textID' in piece ? piece.textID : piece.reasoningID}`
-
-/** What a piece goes on with. */
-const speechWith = (project: CodeProjectState, piece: Piece) =>
-  speechOf(project, 'textID' in piece ? 'fala' : 'pensamento', keyOf(piece))
 
 const add = (speech: Speech, delta: string) => {
   if (!speech.isStreaming) {
@@ -39,8 +35,9 @@ const add = (speech: Speech, delta: string) => {
 }
 
 /** The whole text, once it has ended: it also mends what got lost on the way. Without any, what came was something else. */
-const complete = (project: CodeProjectState, tipo: Speech['tipo'], textID: string, text: string) => {
-  const speech = speechOf(project, tipo, textID)
+const complete = (project: CodeProjectState, part: Part & { text: string }) => {
+  const { text } = part
+  const speech = speechOf(project, part)
   Object.assign(speech, { content: text, isStreaming: false })
   if (!text) project.mensagens.splice(project.mensagens.indexOf(speech), 1)
 }
@@ -48,6 +45,10 @@ const complete = (project: CodeProjectState, tipo: Speech['tipo'], textID: strin
 /** The line of a tool that was called. */
 export const lineOf = ({ mensagens }: CodeProjectState, callID: string) =>
   mensagens.findLast((one): one is ToolLine => one.tipo === 'ferramenta' && one.callId === callID)
+
+/** The card with which the agent asks for something. */
+export const permissionOf = ({ mensagens }: CodeProjectState, id: string) =>
+  mensagens.findLast((one): one is PermissionCard => one.tipo === 'permissao' && one.pedido.id === id)
 
 /** The turn is over, and what it leaves open is closed: nobody waits for an answer any more. */
 export const closeTurn = (project: CodeProjectState) => {
@@ -72,13 +73,11 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
   switch (type) {
     case 'session.next.text.delta':
     case 'session.next.reasoning.delta':
-      add(speechWith(project, data), data.delta)
+      add(speechOf(project, data), data.delta)
       break
     case 'session.next.text.ended':
-      complete(project, 'fala', `${data.assistantMessageID}:${data.textID}`, data.text)
-      break
     case 'session.next.reasoning.ended':
-      complete(project, 'pensamento', `${data.assistantMessageID}:${data.reasoningID}`, data.text)
+      complete(project, data)
       break
     case 'session.next.tool.called': {
       const line = lineOf(project, data.callID)
@@ -93,14 +92,12 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
       Object.assign(lineOf(project, data.callID) ?? {}, endOf(data))
       break
     case 'session.next.permission.asked':
-      if (!mensagens.some(one => one.tipo === 'permissao' && one.pedido.id === data.id)) {
-        mensagens.push({ tipo: 'permissao', pedido: data })
-      }
+      if (!permissionOf(project, data.id)) mensagens.push({ tipo: 'permissao', pedido: data })
       break
     case 'session.next.permission.withdrawn':
     case 'session.next.permission.covered': {
-      const card = mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === data.id)
-      if (card?.tipo === 'permissao') card.respondida = type.endsWith('covered') ? 'always' : 'acesso'
+      const card = permissionOf(project, data.id)
+      if (card) card.respondida = type.endsWith('covered') ? 'always' : 'acesso'
       break
     }
     case 'session.next.permission.kept':
@@ -134,8 +131,8 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
 }
 
 /** Makes room for all that has been said so far of a part, if the page has less of it. */
-export const beginsAnew = (project: CodeProjectState, piece: Piece) => {
-  const speech = speechWith(project, piece)
+export const beginsAnew = (project: CodeProjectState, piece: Part & { delta: string }) => {
+  const speech = speechOf(project, piece)
   // A text only grows, so that the longer one is the newer.
   if (speech.content.length >= piece.delta.length) return false
   speech.content = ''

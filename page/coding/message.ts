@@ -85,6 +85,8 @@ export interface Notice {
  */
 export type CodeMessage = Asked | Notice | Speech | ToolLine | PermissionCard | QuestionCard
 
+export const isCard = (message: CodeMessage) => 'pedido' in message
+
 /** Whether the agent still waits for an answer to it. */
 export const isOpen = (message: CodeMessage): message is (PermissionCard | QuestionCard) & { respondida?: undefined } =>
-  (message.tipo === 'permissao' || message.tipo === 'pergunta') && message.respondida === undefined && !message.expirou
+  isCard(message) && message.respondida === undefined && !message.expirou

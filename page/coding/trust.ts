@@ -5,6 +5,7 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { patternNow } from '../mcp/servers/bridge'
 import { answerPermission } from './answers'
+import { permissionOf } from './events'
 import { latest } from './latest'
 import { codeAcessoSalvo } from './motor'
 import { codePlaces } from './places'
@@ -31,9 +32,8 @@ export const trustTool = (project: CodeProjectState, { pattern }: EnginePermissi
 
 /** Approves what the person trusts in this folder, and answers whether it did. */
 export const approveTrusted = (project: CodeProjectState, { id, source, pattern }: EnginePermissionRequest) => {
-  const card = project.mensagens.findLast(one => one.tipo === 'permissao' && one.pedido.id === id)
-  if (!canBeTrusted(source) || card?.tipo !== 'permissao') return false
-  if (!trustedIn(project).all().includes(pattern)) return false
+  const card = permissionOf(project, id)
+  if (!card || !canBeTrusted(source) || !trustedIn(project).all().includes(pattern)) return false
   card.respondida = 'auto'
   answerPermission(card, 'once').catch(error => {
     // Nobody has answered it then.

@@ -75,7 +75,7 @@ const step = (project: CodeProjectState, { estado, acao, alvo, arquivo }: ToolLi
 
 const codeRenderResumo = (project: CodeProjectState) => {
   const { mensagens, gitArquivos: changed } = project
-  const steps = mensagens.filter((one): one is ToolLine => one.tipo === 'ferramenta')
+  const steps = mensagens.filter(one => one.tipo === 'ferramenta')
   // What was refused or went wrong may never have been there.
   const files = [...new Set(steps.flatMap(({ arquivo, estado }) => (estado === 'feito' && arquivo) || []))]
   return html`<div class="minor list scroller">

@@ -1,6 +1,6 @@
 import type { EngineEvent } from '../../../common/coding'
 import { takeEvent } from '../events'
-import { type CodeMessage, isOpen, type PermissionCard, type QuestionCard } from '../message'
+import { isCard, isOpen } from '../message'
 import type { CodeProjectState } from '../project'
 
 /** What of a project waits for its person or works just now: the ids of its cards and calls. */
@@ -9,9 +9,6 @@ export const openIn = ({ mensagens }: CodeProjectState) =>
     if (one.tipo === 'ferramenta') return one.estado === 'rodando' ? one.callId : []
     return isOpen(one) ? one.pedido.id : []
   })
-
-const isCard = (one: CodeMessage): one is PermissionCard | QuestionCard =>
-  one.tipo === 'permissao' || one.tipo === 'pergunta'
 
 /** Takes away the cards that somebody has answered, and all that is no longer open by what its host says. */
 export const keepOpen = (project: CodeProjectState, open: unknown[]) => {
