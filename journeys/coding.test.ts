@@ -478,6 +478,7 @@ test('an outside engine that dies ends its turn, and the project goes on with a 
   process.kill(engine, 'SIGKILL')
   await page.locator('.trouble', { hasText: 'o motor de código encerrou' }).waitFor()
   await idle()
+  await page.getByText('Erro no motor').waitFor()
   await project('loja').click()
   await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
   await ask('Está aí?')

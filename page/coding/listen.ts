@@ -74,8 +74,9 @@ export const codeAoEvento = (project: CodeProjectState, event: EngineEvent) => {
 
 const codeAoErro = async (text: string) => {
   const motivo = () => (text.startsWith(ENGINE_ENDED) ? t(ENGINE_ENDED) + text.slice(ENGINE_ENDED.length) : t(text))
-  codeRenderStatus(() => t('Erro no motor: {motivo}', { motivo: motivo() }), 'erro')
   if (state.codeMotor && !(await window.velmoraCode!.status()).ativo) codeInvalidarSessoes()
+  // Whoever reads it can begin anew.
+  codeRenderStatus(() => t('Erro no motor: {motivo}', { motivo: motivo() }), 'erro')
 }
 
 const { onEvent, onError } = window.velmoraCode!
