@@ -1,5 +1,6 @@
 import { getFileCategory } from '../../../common/extract/category'
 import { type DocumentText, REASONS } from '../../../common/extract/document'
+import { orStopped } from '../../../common/pause'
 import type { FromWorker, ToWorker } from './worker'
 
 export { FILE_TYPE_META, type FileCategory, getFileCategory } from '../../../common/extract/category'
@@ -77,13 +78,10 @@ export const readFileContent = async (
 
   const worker = wake()
   let isSound = false
-  let stop = () => {}
   let silence = 0
   let text = ''
   try {
-    return await new Promise((resolve, reject) => {
-      stop = () => reject(signal!.reason)
-      signal?.addEventListener('abort', stop)
+    const reading = new Promise<FileText>(resolve => {
       const wait = () => {
         clearTimeout(silence)
         silence = window.setTimeout(() => resolve(nothing(REASONS.endless)), MAX_SILENCE)
@@ -107,9 +105,9 @@ export const readFileContent = async (
       }
       worker.postMessage({ file, most } satisfies ToWorker)
     })
+    return await orStopped(reading, signal)
   } finally {
     clearTimeout(silence)
-    signal?.removeEventListener('abort', stop)
     if (isSound) rest(worker)
     else worker.terminate()
   }
