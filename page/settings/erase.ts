@@ -1,4 +1,5 @@
 import { fbAuthAvailable } from '../account/hosted'
+import { attempt } from '../account/source'
 import { stopEverything } from '../chat/turn'
 import { setFilter } from '../home/grid-filter'
 import { sure, tell, vxPrompt } from '../kernel/dialog'
@@ -54,7 +55,15 @@ const clearCache = async () => {
       ),
     )
   }
-  await allRead()
+  const isRead = await attempt(async () => {
+    if (await allRead()) return
+    throw new Error(
+      t(
+        'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
+      ),
+    )
+  })
+  if (!isRead) return
   const vault = state.threads.filter(isVault)
   const question = t(
     'Descartar a cópia local e baixar tudo de novo da nuvem?\n\nNada é perdido: as threads sincronizadas voltam do servidor.\nPreservados neste aparelho: {n} thread(s) em Modo Cofre e os anexos/imagens.',
