@@ -117,6 +117,22 @@ test('clearing the cache brings the cloud copy back and loses nothing', async ()
   await expect.poll(() => files(desk)).toEqual(['file_da_ana', 'file_do_bruno'])
 })
 
+test('a device that can’t be read says so, and doesn’t claim that its cache was cleared', async () => {
+  const page = await home.newPage()
+  await page.addInitScript(() => {
+    const { getAll } = IDBObjectStore.prototype
+    IDBObjectStore.prototype.getAll = function (range, ...more) {
+      if ((range as IDBKeyRange)?.lower?.startsWith('pendrel-threads:')) throw new DOMException('', 'UnknownError')
+      return getAll.call(this, range, ...more)
+    }
+  })
+  await page.goto(velmora.url)
+  await answer(page, 'Cancelar')
+  await press(page, 'Limpar cache local')
+  await told(page, /^Não foi possível ler seus dados neste aparelho/)
+  await page.close()
+})
+
 test('erasing everything: not without the cloud, not by a slip, and never a Vault thread of another device', async () => {
   await home.setOffline(true)
   await press(desk, 'Apagar todos os dados')
