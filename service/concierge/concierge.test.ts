@@ -103,7 +103,7 @@ test('a conversation of countless pieces holds nobody up', async () => {
   const pieces = Array.from({ length: 15_000 }, () => user([{ type: 'text', text: 'a' }]))
   const { status, read } = await ask(pieces)
   expect([status, read.length, read[0].content.length]).toEqual([200, 1, 15_000])
-  expect((await ask([user(PASTED.repeat(2_500_000))])).status).toBe(413)
+  expect((await ask([user(PASTED.repeat(500_000))])).status).toBe(413)
 })
 
 test('a model that complains of the length is asked again with less', async () => {
