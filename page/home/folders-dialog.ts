@@ -1,10 +1,10 @@
-import { formButtons } from '../kernel/work'
 import './folders.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { openDialog, tell } from '../kernel/dialog'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
+import { formButtons } from '../kernel/work'
 import { createFolder } from '../threads/actions'
 import { FOLDER_ICONS } from '../threads/folder'
 

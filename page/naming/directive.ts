@@ -1,4 +1,3 @@
-import { formButtons } from '../kernel/work'
 import './directive.css'
 import { SUMMARY } from '../../common/asides'
 import { below } from '../chat/prompt'
@@ -8,6 +7,7 @@ import { fmtDateTime, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
+import { formButtons } from '../kernel/work'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
 

@@ -1,7 +1,7 @@
-import { typedIn } from '../../kernel/fields'
 import './chats.css'
 import { chatShareStatus, saveWebhook, sendToChat, type TeamChat } from '../../../common/coop'
 import { ask } from '../../account/ask'
+import { typedIn } from '../../kernel/fields'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
