@@ -45,8 +45,6 @@ interface Row {
 /** Some messages that follow each other. What is far from sight is neither drawn nor laid out, one stretch at a time. */
 interface Stretch {
   element: HTMLElement
-  /** How high it will probably be, in px. */
-  high: number
   /** Whether it is in sight, or soon may be. The others are drawn again when they come near. */
   near: boolean
   /** Until it is drawn for the first time, it is only as high as it will probably be. */
@@ -80,7 +78,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const high = messages.reduce((sum, message) => sum + height(message), 0)
     element.style.cssText = `height: ${high}px; contain-intrinsic-block-size: auto ${high}px`
     sight.observe(element)
-    return { element, high, near: false, drawn: false }
+    return { element, near: false, drawn: false }
   }
 
   const rowOf = (message: Message) => {
@@ -159,13 +157,10 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
       stretches.push(newStretch(messages.slice(first, first + together)))
       list.append(stretches.at(-1)!.element)
     }
-    // The end is what people see first. It may be less high than it seems.
-    let room = 2 * innerHeight
-    for (let place = count - 1; place >= 0; place--) {
-      const { near, high } = stretches[place]
-      if (near || room > 0) drawStretch(place)
-      room -= high
-    }
+    // The end is what people see first.
+    stretches.forEach(({ near }, place) => {
+      if (near || place > count - 3) drawStretch(place)
+    })
     if (led && !grows(led)) {
       led = null
       scroll.endLead()
