@@ -11,12 +11,15 @@ import { loadData, loadDocuments, oncePerSignIn } from './load'
 import { deactivate, keepPrompt, resumeOpenChat } from './open'
 import { isVault } from './thread'
 
+/** Somebody goes on without what the device doesn't give them: they are asked once. */
+let goesWithout = false
+
 /** Reads the account's threads, until the device gives them or the person goes on without. */
 const load = oncePerSignIn(async () => {
   const user = state.currentUser
   // Without its draft, a thread may look unused.
   await recallDrafts()
-  while (!ready() && !(await loadData())) {
+  while (!ready() && !(await loadData()) && !goesWithout) {
     if (state.currentUser !== user) return
     const again = await sure(
       t(
@@ -26,7 +29,7 @@ const load = oncePerSignIn(async () => {
     )
     // A logout closes the question.
     if (state.currentUser !== user) return
-    if (!again) break
+    goesWithout = !again
   }
   state.cards = []
   keepCardsLater()
@@ -44,7 +47,16 @@ const recall = async () => {
   return state.threads.length > 0
 }
 
-onAccount({ name: 'threads', order: 20, recall, begin: load, end: deactivate })
+onAccount({
+  name: 'threads',
+  order: 20,
+  recall,
+  begin: load,
+  end() {
+    goesWithout = false
+    deactivate()
+  },
+})
 
 // After a thread that a reload comes back to.
 onAccount({ name: 'start', order: 51, recall: resumeOpenChat, begin: resumeOpenChat })
