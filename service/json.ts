@@ -136,7 +136,10 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
   function* value(): Generator<void, unknown> {
     const sign = next()
     if (sign === '{') return Object.fromEntries(yield* parts('{}', Object.entries, field))
-    return yield* sign === '[' ? list() : text()
+    if (sign === '[' || sign === '"') return yield* sign === '[' ? list() : text()
+    const [leaf] = json.slice(at, at + PIECE).match(/^[^\s,\]}]*/)!
+    at += leaf.length
+    return JSON.parse(leaf)
   }
   const list = () => parts('[]', some => some as unknown[], value)
 

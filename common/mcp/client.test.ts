@@ -99,6 +99,14 @@ test('a stream is read up to the answer, whatever else comes and however it is c
   expect(await client().call(server, { nome: 'eco', schema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
 })
 
+test('a server that restarts is heard again later, and one that has no news is left alone', async () => {
+  const restarts = await serve(greets((_, answer) => answer.writeHead(503).end()))
+  const { signal } = new AbortController()
+  await expect(client().listen(restarts, signal)).rejects.toMatchObject({ reason: 'status' })
+  const silent = await serve(greets((_, answer) => answer.writeHead(405).end()))
+  expect(await client().listen(silent, signal)).toBe(false)
+})
+
 test('a result may be a record without words', async () => {
   const result = { content: [], structuredContent: { graus: 21 } }
   const server = await serve(greets(({ id }, answer) => says(answer, { id, result })))

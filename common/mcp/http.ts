@@ -96,7 +96,8 @@ export const newHttpTransport = (fetch: typeof globalThis.fetch, address: string
     async listen(sending) {
       const { signal } = sending
       const answer = await fetch(url, { headers: headersOf({}, sending), redirect: 'manual', signal })
-      if ([400, 404].includes(answer.status) && session) throw await refused(answer, true)
+      // One that just restarts tells its news again later.
+      if (answer.status >= 500 || ([400, 404].includes(answer.status) && session)) throw await refused(answer, true)
       const isStream = answer.ok && answer.headers.get('content-type')?.includes('text/event-stream')
       if (isStream) for await (const said of messagesIn(answer)) transport.hear!(said)
       else void answer.body?.cancel().catch(() => {})
