@@ -104,9 +104,12 @@ export const connectAddress = (url: string, reaching: Reaching): Connection => {
   let hears = false
   const hear = async () => {
     for (let time = 1000; !signal.aborted; time = Math.min(2 * time, MINUTE)) {
-      const listening = using(server => client.listen(server, signal))
-      // Who refuses doesn't want to be asked again.
-      if (!(await listening.catch(({ reason }: McpFailure) => !/^(login|server)$/.test(reason)))) return
+      const began = Date.now()
+      const tells = await using(server => client.listen(server, signal)).catch(
+        // A key may run out in between. Who refuses at once doesn't want to be asked again.
+        ({ reason }: McpFailure) => !/^(login|server)$/.test(reason) || Date.now() - began > MINUTE,
+      )
+      if (!tells) return
       await pause(time)
     }
   }
