@@ -258,7 +258,7 @@ test('a company’s base and instructions are told where all belong to it, and e
   const ask = async (question: string) => {
     await send(host, question)
     // It leaves the box once the room gave its turn.
-    await conversation(host).getByText(question).waitFor()
+    await conversation(host).getByText(question).first().waitFor()
     await replyEnds(host)
     return JSON.stringify(api.asked.findLast(asked => asked.body.stream)?.body.messages)
   }
