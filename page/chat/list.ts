@@ -72,13 +72,20 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     scroll.lead(row.element)
   }
 
-  const newStretch = (messages: readonly Message[]): Stretch => {
-    const element = document.createElement('div')
-    element.className = 'stretch'
-    const high = messages.reduce((sum, message) => sum + height(message), 0)
-    element.style.cssText = `height: ${high}px; contain-intrinsic-block-size: auto ${high}px`
-    sight.observe(element)
-    return { element, near: false, drawn: false }
+  const messagesIn = (place: number) => listing.messages().slice(place * together, (place + 1) * together)
+
+  /** Hundreds of them are there quicker as one text. */
+  const addStretches = (list: Element, count: number) => {
+    let html = ''
+    for (let place = stretches.length; place < count; place++) {
+      const high = messagesIn(place).reduce((sum, message) => sum + height(message), 0)
+      html += `<div class="stretch" style="height: ${high}px; contain-intrinsic-block-size: auto ${high}px"></div>`
+    }
+    list.insertAdjacentHTML('beforeend', html)
+    for (const element of [...list.children].slice(stretches.length) as HTMLElement[]) {
+      sight.observe(element)
+      stretches.push({ element, near: false, drawn: false })
+    }
   }
 
   const rowOf = (message: Message) => {
@@ -101,8 +108,6 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     row.from = now
     draw(row.element, view(message, at))
   }
-
-  const messagesIn = (place: number) => listing.messages().slice(place * together, (place + 1) * together)
 
   const drawStretch = (place: number) => {
     const { element, drawn } = stretches[place]
@@ -152,11 +157,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     lines = list
     const count = Math.ceil(messages.length / together)
     for (const { element } of stretches.splice(count)) element.remove()
-    while (stretches.length < count) {
-      const first = stretches.length * together
-      stretches.push(newStretch(messages.slice(first, first + together)))
-      list.append(stretches.at(-1)!.element)
-    }
+    if (stretches.length < count) addStretches(list, count)
     // The end is what people see first.
     stretches.forEach(({ near }, place) => {
       if (near || place > count - 3) drawStretch(place)

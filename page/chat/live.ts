@@ -22,6 +22,7 @@ const shown = new WeakMap<Element, Shown>()
 const growth = new WeakMap<Element, { host: Element; keep: ChildNode | null }>()
 
 const ROWS = 40
+const LONG = 2000
 
 /**
  * A browser lays out a whole table for each new row. One that grows long goes on in another one below it, with columns of
@@ -42,10 +43,14 @@ const nextTable = (body: Element) => {
 }
 
 /**
- * Chromium looks through a whole element whose words decide its direction for each node that comes into it. So they decide
- * when all have come.
+ * Chromium looks through a whole element whose words decide its direction for each node that comes into it. So those of a
+ * long text decide when all have come.
  */
 const fill = (host: Element, html: string) => {
+  if (html.length < 2 * LONG) {
+    host.innerHTML = html
+    return
+  }
   host.innerHTML = html.replaceAll(' dir="auto"', ' dir="ltr"')
   for (const element of host.querySelectorAll<HTMLElement>('[dir="ltr"]')) element.dir = 'auto'
 }
@@ -55,8 +60,6 @@ const settleDirection = (block: HTMLElement) => {
   const decides = block.dir ? block : (block.lastElementChild as HTMLElement | null)
   if (decides?.dir === 'auto' && /\p{L}/u.test(decides.textContent)) decides.dir = getComputedStyle(decides).direction
 }
-
-const LONG = 2000
 
 /**
  * Adds markup to an item. Words go on in the text that stands there, or beside it once it is long: the browser then lays out

@@ -245,11 +245,14 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
       ? !request.model
       : getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado
   // The account's APIs come a moment after the page, and one that wasn't there when it asked for its models may be by now.
-  for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {
-    if (!lacksModel()) break
-    await untilAsked(thread, async () => services.models?.[load]())
-    request = fixRequest(thread, kind)
+  const findModel = async () => {
+    for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {
+      if (lacksModel()) await services.models?.[load]()
+      request = fixRequest(thread, kind)
+    }
+    if (lacksModel()) await unlessClosing()
   }
+  if (lacksModel()) await untilAsked(thread, findModel)
   const { ok, reason = stoppedEarly() } = await enforceThreadChannel(thread)
   return ok && state.threads.includes(thread) ? request : reason
 }

@@ -23,6 +23,9 @@ import { searchField } from './search-field'
 import { threadSummary } from './side-summary'
 import { renderTagsView } from './tags-cloud'
 
+// A browser's first date takes it as long as a screen full of cards. It is written while those are still being read.
+requestIdleCallback(() => fmtDateTime(Date.now()))
+
 /** Drawers that the person closed, in every view, until the page reloads. */
 const own = deviceState({ collapsedDrawers: new Set<string>() })
 

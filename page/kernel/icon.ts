@@ -35,13 +35,28 @@ interface Look {
   disabled?: boolean
 }
 
+/** The template of each picture's button: one with the drawing in it is quicker than two, one inside the other. */
+const buttons = new Map<string, TemplateStringsArray>()
+
+const buttonOf =
+  (picture: string) =>
+  (parts: TemplateStringsArray, ...values: unknown[]) => {
+    let strings = buttons.get(picture)
+    if (!strings) {
+      const all = parts.map((part, at) => (at === values.length ? part.replace('>', `>${iconText(picture)}`) : part))
+      strings = Object.assign(all, { raw: all })
+      buttons.set(picture, strings)
+    }
+    return html(strings, ...values)
+  }
+
 /** A button that is a picture alone, with a name for those who hear the page. */
 export const iconButton = (
   picture: string,
   name: string,
   act: (event: MouseEvent) => unknown,
   { look = '', title = name, pressed, expanded, disabled }: Look = {},
-) => html`<button
+) => buttonOf(picture)`<button
   class="icon ${look}"
   type="button"
   title=${title}
@@ -50,7 +65,7 @@ export const iconButton = (
   aria-expanded=${expanded ?? nothing}
   ?disabled=${disabled ?? nothing}
   @click=${act}
->${icon(picture)}</button>`
+></button>`
 
 /** One at the end of a row, named for those who don't see which row it is. */
 export const rowAction = (picture: string, title: string, of: string, act: () => unknown, look = '') =>
