@@ -158,7 +158,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     const { mid, role } = message
     // The new answer is a later version of the old one.
     const changedTs = clockOf(message)
-    replaceFields(message, { mid, role, content: '', changedTs })
+    replaceFields(message, { mid, role, content: '', ts: now(), changedTs })
     // It begins where the old one did: often far above its end, where the person asked for it.
     if (message !== thread.messages.at(-1)) redraw(() => goTo(thread, message))
     if (!(await write(turn, history, message, old))) return null
