@@ -67,7 +67,7 @@ export const TOUR: TourStep[] = [
   {
     anchor: '#settingsBtn',
     within: '.top > .mobile-only',
-    text: 'Seu perfil, suas APIs, o idioma e a Aparência (temas e fontes) ficam em Configurações, sempre que precisar.',
+    text: 'Suas APIs e a Aparência (temas e fontes) ficam em Configurações. Seu perfil e o idioma abrem pela sua foto, no topo da tela.',
   },
   {
     anchor: '.thread-kind-badge',
