@@ -67,7 +67,7 @@ export const TOUR: TourStep[] = [
   {
     anchor: '#settingsBtn',
     within: '.top > .mobile-only',
-    text: 'Suas APIs e a Aparência (temas e fontes) ficam em Configurações. Seu perfil e o idioma abrem pela sua foto, no topo da tela.',
+    text: 'Suas APIs e a Aparência (temas e fontes) ficam em Configurações. Seu perfil e o idioma abrem pela sua foto, no topo da tela inicial.',
   },
   {
     anchor: '.thread-kind-badge',
