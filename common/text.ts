@@ -1,8 +1,8 @@
 /** A text with every `{name}` filled in. */
-export const filled = (text: string, values?: Record<string, unknown>): string => {
-  const all = values ?? {}
-  return text.replace(/\{([^{}]+)\}/g, (place, name) => (Object.hasOwn(all, name) ? String(all[name]) : place))
-}
+export const filled = (text: string, values?: Record<string, unknown>): string =>
+  values
+    ? text.replace(/\{([^{}]+)\}/g, (place, name) => (Object.hasOwn(values, name) ? String(values[name]) : place))
+    : text
 
 /** The beginning of a text. No emoji is cut in two: not every program takes half of one. */
 export const beginning = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, '')
