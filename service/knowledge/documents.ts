@@ -102,11 +102,11 @@ export const findDocument = async (store: Store, owner: BaseOwner, key: string):
   (await listDocuments(store, owner, key))[0]
 
 /** What a person wrote of a document stands for its analysis until they change it, however often the document comes again. */
-const withWritten = async (store: Store, document: NewDocument, there?: Listed): Promise<NewDocument> => {
-  if (!there || document.passages.some(({ revised }) => revised)) return document
-  const { md, passages } = await readDocument(store, there.id)
-  const written = passages.filter(({ revised }) => revised)
-  return written.length ? { ...document, md, passages: [...document.passages, ...written] } : document
+const withWritten = async (store: Store, owner: BaseOwner, document: NewDocument): Promise<NewDocument> => {
+  if (document.passages.some(({ revised }) => revised)) return document
+  const there = await readDocument(store, owner, document.key)
+  const written = there?.passages.filter(({ revised }) => revised)
+  return written?.length ? { ...document, md: there!.md, passages: [...document.passages, ...written] } : document
 }
 
 /**
@@ -123,7 +123,7 @@ export const addDocument = async (
   const { key, name, size, date, resumo, graph } = given
   const there = await findDocument(store, owner, key)
   if (there && !mayReplace(there)) return 'old'
-  const document = await withWritten(store, given, there)
+  const document = await withWritten(store, owner, given)
   const { md } = document
   // Whoever adds a document again, or a newer version, doesn't take it from the one who added it first.
   const { addedBy } = there ?? replaced[0] ?? given
@@ -217,22 +217,34 @@ export const threadBases = async (store: Store, uid: string) => {
   return rows.map(({ owner }) => owner as BaseOwner)
 }
 
-/** A document as it was added, with everything that it is made of. */
-export const readDocument = async (store: Store, id: number): Promise<NewDocument> => {
-  const read = (sql: string) => ({ sql, args: [id] })
+type StoredDocument = NewDocument & { id: number }
+
+const UNDER_KEY = `(select d.id from knowledge_docs d join knowledge_bases b on b.id = d.base
+  where d.ready and b.owner = ? and d.key = ?)`
+
+/** A document as it was added, with everything that it is made of; nothing where it isn't, or isn't any more. */
+export const readDocument = async (
+  store: Store,
+  owner: BaseOwner,
+  key: string,
+): Promise<StoredDocument | undefined> => {
+  const read = (sql: string) => ({ sql, args: [owner, key] })
   const [document, passages, nodes, edges] = await store.batch(
     [
-      read('select key, name, size, added_by as addedBy, date, md, resumo from knowledge_docs where id = ?'),
-      read('select heads, text, words, revised from passages where doc = ? order by id'),
-      read('select id, label, type, summary from concepts where doc = ?'),
-      read('select source, target, relation from relations where doc = ?'),
+      read(
+        `select id, key, name, size, added_by as addedBy, date, md, resumo from knowledge_docs where id = ${UNDER_KEY}`,
+      ),
+      read(`select heads, text, words, revised from passages where doc = ${UNDER_KEY} order by id`),
+      read(`select id, label, type, summary from concepts where doc = ${UNDER_KEY}`),
+      read(`select source, target, relation from relations where doc = ${UNDER_KEY}`),
     ],
     'read',
   )
+  if (!document.rows.length) return undefined
   // The driver's rows carry each value twice, by name and by place.
   const plain = <T>({ rows }: { rows: object[] }) => rows.map(row => ({ ...row })) as T[]
   return {
-    ...plain<NewDocument>(document)[0],
+    ...plain<StoredDocument>(document)[0],
     passages: plain<IndexedPassage>(passages).map(one => ({ ...one, revised: !!one.revised })),
     graph: { nodes: plain(nodes), edges: plain(edges) },
   }
@@ -250,11 +262,13 @@ export const copyDocuments = async (
 ) => {
   const graphs: KnowledgeGraph[] = []
   const there = new Map((await listDocuments(store, to)).map(one => [one.key, one]))
-  for (const { id, key, date } of await listDocuments(store, from)) {
+  for (const { key, date } of await listDocuments(store, from)) {
     const mayReplace = (one: Listed) => one.date < date && mayChange(one)
     const old = there.get(key)
     if ((keys && !keys.includes(key)) || (old && !mayReplace(old))) continue
-    const document = await readDocument(store, id)
+    const document = await readDocument(store, from, key)
+    // Removed while the others were copied.
+    if (!document) continue
     const stands = await addDocument(store, to, { ...document, addedBy: by }, mayReplace)
     if (stands === 'nothing') break
     if (stands === 'new') graphs.push(document.graph)
@@ -264,10 +278,9 @@ export const copyDocuments = async (
 }
 
 /** Lets a person's own text stand for a document's analysis. Questions find it, as they find the document. */
-export const reviseDocument = async (store: Store, owner: BaseOwner, id: number, md: string) => {
-  const document = await readDocument(store, id)
+export const reviseDocument = async (store: Store, owner: BaseOwner, document: StoredDocument, md: string) => {
   const own = document.passages.filter(({ revised }) => !revised)
   const written = cutPassages(cleanText(md)).map(one => ({ ...one, words: '', revised: true }))
   const revised = { ...document, md, date: Date.now(), passages: [...own, ...written] }
-  return addDocument(store, owner, revised, there => there.id === id)
+  return addDocument(store, owner, revised, there => there.id === document.id)
 }

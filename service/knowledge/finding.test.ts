@@ -6,7 +6,16 @@ import { afterAll, expect, test } from 'vitest'
 import { openStore } from '../store'
 import { fold } from '../words'
 import { knowledgeFor } from './context'
-import { addDocument, type BaseOwner, baseOf, deleteBase, findDocument, readDocument } from './documents'
+import {
+  addDocument,
+  type BaseOwner,
+  baseOf,
+  copyDocuments,
+  deleteBase,
+  findDocument,
+  readDocument,
+  removeDocument,
+} from './documents'
 import { findPassages } from './finding'
 import { cleanText, cutPassages } from './passages'
 import { openTables } from './tables'
@@ -19,13 +28,14 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
+let date = 0
 const add = (owner: BaseOwner, name: string, text: string, resumo = '') =>
   addDocument(store, owner, {
     key: name,
     name,
     size: 1,
     addedBy: 'ana',
-    date: 1,
+    date: ++date,
     md: '',
     resumo,
     graph: { nodes: [], edges: [] },
@@ -115,7 +125,11 @@ test('a newer version takes the place of those that it replaces, and a question 
   const text = 'O frete para Santos custa'
   await add('project:prices', 'tabela', `${text} dez reais.`)
   const old = (await findDocument(store, 'project:prices', 'tabela'))!
-  const document = { ...(await readDocument(store, old.id)), key: 'tabela 2', date: Date.UTC(2026, 4, 3) }
+  const document = {
+    ...(await readDocument(store, 'project:prices', 'tabela'))!,
+    key: 'tabela 2',
+    date: Date.UTC(2026, 4, 3),
+  }
   document.passages[0].text = `${text} doze reais.`
   expect(await addDocument(store, 'project:prices', document, () => true, [old])).toBe('new')
   const told = (await knowledgeFor(store, ['project:prices'], ['quanto custa o frete para Santos?'])).text
@@ -155,6 +169,16 @@ test('what is still written into a deleted base is in nobody else’s', async ()
   expect(await findPassages(store, [next], ['meu diário'])).toEqual([])
   const { rows } = await store.execute(`select count(*) as n from passages where text like '%diário%'`)
   expect(rows[0].n).toBe(0)
+})
+
+test('what is removed while its base is copied stays out of the copy, which goes on', async () => {
+  await add('project:copied', 'a', 'Um texto longo. '.repeat(20_000))
+  for (const name of ['b', 'c']) await add('project:copied', name, `O texto ${name}.`)
+  const copying = copyDocuments(store, 'project:copied', 'project:copy', { by: 'ana', mayChange: () => true })
+  while ((await baseOf(store, 'project:copy')) === null) await breathe()
+  await removeDocument(store, 'project:copied', 'b')
+  expect((await copying).docs).toBe(2)
+  expect(await findDocument(store, 'project:copy', 'c')).toBeTruthy()
 })
 
 test.each([

@@ -62,9 +62,9 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
   })
 
   post(backend, readAnalysis, {}, async ({ docKey, ...base }, caller) => {
-    const document = await documents.findDocument(store, await projects.reach(caller, base), docKey)
+    const document = await documents.readDocument(store, await projects.reach(caller, base), docKey)
     if (!document) throw gone()
-    const { md, resumo } = await documents.readDocument(store, document.id)
+    const { md, resumo } = document
     return { md, resumo }
   })
 
@@ -79,13 +79,13 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
   const update: Handler<typeof updateDocument> = async (input, caller, context) => {
     const { docKey, md, from, ...base } = input
     const owner = await projects.reach(caller, base)
-    const document = await documents.findDocument(store, owner, docKey)
+    const document = await documents.readDocument(store, owner, docKey)
     if (!document) throw gone()
     demandChange(caller, owner, document)
-    const now = { md: (await documents.readDocument(store, document.id)).md }
+    const now = { md: document.md }
     if (!isMadeFrom(from, now)) return { now }
     // Writing it takes a while, in which somebody else may have done the same.
-    const stands = await documents.reviseDocument(store, owner, document.id, md)
+    const stands = await documents.reviseDocument(store, owner, document, md)
     return stands === 'old' ? update(input, caller, context) : {}
   }
   post(backend, updateDocument, { limit: 1024 * 1024 }, update)
