@@ -114,6 +114,7 @@ export const ApiAddress = {
   baseUrl: v.pipe(
     v.string(),
     v.trim(),
+    v.nonEmpty('Escolha um fornecedor primeiro (ou preencha o endpoint em Opções avançadas).'),
     v.check(value => {
       const url = URL.canParse(value) ? new URL(value) : null
       return !!url && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password

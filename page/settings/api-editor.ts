@@ -12,9 +12,6 @@ import { apiForm } from './api-form'
 const test = (form: ApiDraft, { ask, routes }: ApiOwner) => {
   const { test: mine, fields } = form
   return mine.run(async () => {
-    if (!fields.baseUrl.trim()) {
-      throw new Error(t('Escolha um fornecedor primeiro (ou preencha o endpoint em Opções avançadas).'))
-    }
     const { id, kind, protocol, baseUrl, apiKey } = fields
     const answer = await ask(routes.probe, { id, kind, protocol, baseUrl, apiKey })
     if (!answer.ok) return { text: refusalText(answer) ?? t('Falhou.'), look: 'says-bad' }
