@@ -7,6 +7,7 @@ import { state } from '../../kernel/state'
 import { codePlaces } from '../places'
 import { activeProject, type CodeProjectState, isBusy } from '../project'
 import { codeNomeCurto } from '../recents'
+import { activeTab } from '../viewer'
 import { codeIconeArquivo } from './icons'
 import { codeAbrirArquivo } from './open'
 import { codeBuscarArvore, isSearching } from './search'
@@ -16,7 +17,7 @@ import { codeAlternarPasta, codeAtualizarArvore, type TreeRow, treeRows } from '
 const HEIGHT = 26
 
 const fileRow = (project: CodeProjectState, path: string, text: string, level: number) => {
-  const isShown = project.abaAtiva === `arquivo:${path}`
+  const isShown = activeTab(project)?.id === `arquivo:${path}`
   return html`<li>
     <button
       class="minor row soft leaf ${isShown ? 'on' : ''}"
