@@ -109,7 +109,11 @@ test('a conversation becomes a task, which the person corrects while the thread 
   expect(asked).toContain('O que os leitores querem?')
 
   await button('Editar').click()
+  await card().getByLabel('Título').fill('')
+  await button('Criar no Trello').click()
+  await card().getByText('Dê um título à task.').waitFor()
   await card().getByLabel('Título').fill('Nova promessa')
+  await card().getByText('Dê um título à task.').waitFor({ state: 'detached' })
   await card().getByLabel(/^App/).selectOption('Todoist')
   await card().getByText('task pronta para o Todoist').waitFor()
   await card().getByLabel(/^App/).selectOption('Trello')

@@ -286,7 +286,7 @@ const cover = () => {
   return html`<div class="gate ${gate.leaving ? 'leaving' : ''}" id="loginOverlay">
     ${
       gate.booting === null
-        ? html`<div class="over gate-panel">${steps[gate.step]()}</div>`
+        ? html`<div class="over gate-panel" @input=${() => set({ error: '' })}>${steps[gate.step]()}</div>`
         : html`<div role="status">
             <p class="row booting">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>
             ${state.isDeviceFull ? '' : late()}

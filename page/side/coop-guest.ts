@@ -72,7 +72,7 @@ const enter = async (event: SubmitEvent) => {
 }
 
 const view = () => html`<main class="guest-entry">
-  <form novalidate @submit=${enter}>
+  <form novalidate @submit=${enter} @input=${() => show({ progress })}>
     ${brand()}
     <h1 id="titulo">Você foi convidado para uma sessão CO-OP</h1>
     <p class="muted" id="subtitulo">

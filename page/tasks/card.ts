@@ -90,9 +90,13 @@ const liveCard = (flow: TaskFlow) => {
     flow.isEditing = !isEditing
     redraw()
   }
+  const goOn = () => {
+    flow.said = ''
+    redraw()
+  }
   return html`<section class="chat-card task-card">
     ${reviewHead({ app, fromOrg: meta.source === 'org' })}
-    <fieldset class="chat-card-body" ?disabled=${!!busy}>${isEditing ? form(flow) : summary(flow)}</fieldset>
+    <fieldset class="chat-card-body" ?disabled=${!!busy} @input=${goOn}>${isEditing ? form(flow) : summary(flow)}</fieldset>
     ${said ? html`<p class="task-said ${busy ? '' : 'says-bad'}">${said}</p>` : nothing}
     <footer>
       ${createButton(app, () => taskCreateNow(flow), busy === 'create')}

@@ -83,7 +83,10 @@ const orgBox = ({ source, hasOwn, orgUsername }: TaskConnection, app: TaskApp) =
   )
 }
 
-const connectForm = ({ hasOwn }: TaskConnection, app: TaskApp) => html`<form @submit=${taskConnectApp}>
+const connectForm = (
+  { hasOwn }: TaskConnection,
+  app: TaskApp,
+) => html`<form @submit=${taskConnectApp} @input=${shown.work.forget}>
   ${credentialFields(app)}
   <p class="muted task-help">${app.help()}</p>
   <div class="row">

@@ -105,7 +105,7 @@ export const openInvitePanel = (focus: string | null) => {
               rows="3"
               spellcheck="false"
               placeholder="ana@empresa.com, joao@empresa.com"
-              ${bound(draft, 'emails')}
+              ${bound(draft, 'emails', work.forget)}
             ></textarea>
           </label>
           <label>

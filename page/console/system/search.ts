@@ -44,7 +44,7 @@ const adminEditSearch = (record?: SearchProvider) => {
     get title() {
       return record ? t('Editar provedor de busca') : t('Novo provedor de busca')
     },
-    body: () => html`<form id="searchForm" class="system-fields" @submit=${save}>
+    body: () => html`<form id="searchForm" class="system-fields" @submit=${save} @input=${work.forget}>
       <label>
         <span>ID</span>
         <input class="field" name="id" placeholder=${'tavily1'} spellcheck="false" autocomplete="off" required ?readonly=${!!record} .defaultValue=${record?.id ?? ''} />

@@ -60,7 +60,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
         ${status(account)}
         <button class="btn small" type="button" ?disabled=${mine.busy || account.value?.connected === false} @click=${remove}>Desconectar</button>
       </div>
-      <form id="teamAccount" @submit=${save}>
+      <form id="teamAccount" @submit=${save} @input=${mine.forget}>
         ${credentialFields(app)}
         <p class="muted">
           ${t('Use uma conta {app} da equipe (com acesso aos quadros/projetos da empresa). Todos os membros sem conexão própria criarão tasks por ela.', { app: app.name })}

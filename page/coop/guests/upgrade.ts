@@ -79,7 +79,7 @@ export const coopGuestOpenUpgrade = () => {
   const close = openDialog({
     title: t('Criar minha conta'),
     look: 'guest-upgrade',
-    body: () => html`<form id="coopGuestUp" novalidate @submit=${coopGuestDoUpgrade}>
+    body: () => html`<form id="coopGuestUp" novalidate @submit=${coopGuestDoUpgrade} @input=${work.forget}>
       ${
         services.guests?.coopGuestLockAtivo()
           ? html`<p><b>Seu acesso de convidado ficou somente leitura. Crie sua conta gratuita para continuar.</b></p>`

@@ -89,7 +89,7 @@ const modes = (adding: Adding) => {
 
 export const addForm = () => {
   const adding = state.mcpPanel.adding!
-  return html`<form id="mcpAddForm" @submit=${mcpSalvarAdd}>
+  return html`<form id="mcpAddForm" @submit=${mcpSalvarAdd} @input=${adding.work.forget}>
     <h3>Novo servidor MCP</h3>
     ${edition.isDesktop ? modes(adding) : nothing}
     <div class="way" ?hidden=${adding.mode !== 'json'}>
