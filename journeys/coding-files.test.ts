@@ -103,6 +103,13 @@ test('what an agent changes comes up, and is shown as a diff', async () => {
   await steps.last().click()
   await editor().getByText('p {}').waitFor()
   expect(await tab('novo.css').count()).toBe(1)
+
+  // Tabs are gone with the page, and so are their marks in the tree.
+  await leaf('leia.md').click()
+  await tab('leia.md').waitFor()
+  await page.reload()
+  await leaf('leia.md').waitFor()
+  expect(await leaf('leia.md').getAttribute('aria-current')).toBe('false')
 })
 
 test('a file is saved as it was written, and never over what somebody else has changed meanwhile', async () => {
