@@ -41,7 +41,7 @@ export const openPublicThreadModal = (thread: Thread) => {
   const published = (token: string) => html`
     <p>Esta thread está pública (somente leitura). Quem tiver o link vê o conteúdo — sem precisar de conta.</p>
     ${copyField('pubThLink', publicThreadLink(token), { label: t('Link público'), look: 'go' })}
-    <div class="row">
+    <div class="wraps">
       ${
         isPrivate(thread)
           ? ''
