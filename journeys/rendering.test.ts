@@ -65,6 +65,8 @@ ${F}
 const slowly =
   (text: string, pause = 8) =>
   async (asked: Asked) => {
+    // The answer before may still get its sentence.
+    if (!asked.body.stream) return says('Resumo.')(asked)
     for (let at = 0; at < text.length; at += 23) {
       asked.say(text.slice(at, at + 23))
       await new Promise(done => setTimeout(done, pause))
