@@ -123,7 +123,7 @@ export const addDocument = async (
   const { key, name, size, date, resumo, graph } = given
   const there = await findDocument(store, owner, key)
   if (there && !mayReplace(there)) return 'old'
-  const document = await withWritten(store, owner, given)
+  const document = there ? await withWritten(store, owner, given) : given
   const { md } = document
   // Whoever adds a document again, or a newer version, doesn't take it from the one who added it first.
   const { addedBy } = there ?? replaced[0] ?? given
