@@ -181,12 +181,12 @@ const askForInvite = async (user: User, refusal: string) => {
   }
 }
 
-/** Everything behind the sign-in. It comes while the person signs in; false when it didn't. */
-export const inside = { loaded: Promise.resolve(true) }
+/** Brings everything behind the sign-in, once; false when it didn't come. */
+export const inside = { bring: async () => true }
 
 /** A file that didn't arrive never comes while the page lives, so the page starts again. */
 const insideIsHere = async () => {
-  if (await inside.loaded) return true
+  if (await inside.bring()) return true
   boot(t('Falha de conexão. Verifique sua internet.'))
   await nextChance()
   location.reload()

@@ -74,11 +74,13 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
 
   const messagesIn = (place: number) => listing.messages().slice(place * together, (place + 1) * together)
 
+  const likelyHeight = (place: number) => messagesIn(place).reduce((sum, message) => sum + height(message), 0)
+
   /** Hundreds of them are there quicker as one text. */
   const addStretches = (list: Element, count: number) => {
     let html = ''
     for (let place = stretches.length; place < count; place++) {
-      const high = messagesIn(place).reduce((sum, message) => sum + height(message), 0)
+      const high = likelyHeight(place)
       html += `<div class="stretch" style="height: ${high}px; contain-intrinsic-block-size: auto ${high}px"></div>`
     }
     list.insertAdjacentHTML('beforeend', html)
@@ -158,9 +160,11 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const count = Math.ceil(messages.length / together)
     for (const { element } of stretches.splice(count)) element.remove()
     if (stretches.length < count) addStretches(list, count)
-    // The end is what people see first.
+    // The end is what people see first: as much of it as surely fills their screen, since the heights are a guess.
+    let end = count
+    for (let room = 1.5 * screen.height; end && room > 0; room -= likelyHeight(end)) end--
     stretches.forEach(({ near }, place) => {
-      if (near || place > count - 3) drawStretch(place)
+      if (near || place >= end) drawStretch(place)
     })
     if (led && !grows(led)) {
       led = null
@@ -190,7 +194,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
           if (isIntersecting) drawStretch(place)
         }
       },
-      { root: element, rootMargin: '1500px 0px' },
+      { root: element, rootMargin: '1200px 0px' },
     )
   }
 

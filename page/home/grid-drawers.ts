@@ -8,6 +8,8 @@ export interface Drawer {
   name: string
   /** Lower stands first. */
   order: number
+  /** When its month began, where it is one. */
+  from?: number
   threads: Listed[]
 }
 
@@ -33,6 +35,7 @@ export const threadDateBucket = (time: number, present: number): Omit<Drawer, 't
   return {
     key: `m_${date.getFullYear()}_${date.getMonth()}`,
     order: 100 + months,
+    from: new Date(date.getFullYear(), date.getMonth()).getTime(),
     // Writing a date in words is slow, so only a drawer that is near the screen does it.
     get name() {
       return monthName(date)
@@ -42,10 +45,17 @@ export const threadDateBucket = (time: number, present: number): Omit<Drawer, 't
 
 export const threadDrawers = (threads: Listed[], present = now()): Drawer[] => {
   const drawers = new Map<string, Drawer>()
+  let drawer: Drawer | undefined
+  let before = 0
   for (const thread of threads) {
-    const bucket = threadDateBucket(dateOf(thread), present)
-    let drawer = drawers.get(bucket.key)
-    if (!drawer) drawers.set(bucket.key, (drawer = Object.assign(bucket, { threads: [] })))
+    const time = dateOf(thread)
+    // Most stand in the month of the one before them, and finding out a month is slow.
+    if (!drawer?.from || !(time >= drawer.from && time <= before)) {
+      const bucket = threadDateBucket(time, present)
+      drawer = drawers.get(bucket.key)
+      if (!drawer) drawers.set(bucket.key, (drawer = Object.assign(bucket, { threads: [] })))
+    }
+    before = time
     drawer.threads.push(thread)
   }
   return [...drawers.values()].sort((a, b) => a.order - b.order)

@@ -64,8 +64,15 @@ const drawersNow = () => {
 
 /** Whole rows in every width, since the grid has one to four columns. */
 const BLOCK = 12
-/** As many cards as stand in the page with its first drawing; the others come as they get near. */
-const FIRST = 12
+
+/** About as many cards as the window shows. They stand in the page with its first drawing, and the others come right behind them. */
+let first = BLOCK
+const fitFirst = () => {
+  const { clientWidth = 0, clientHeight = 0 } = document.querySelector('.main') ?? {}
+  const columns = Math.min(4, Math.max(1, Math.floor(clientWidth / 343)))
+  // Above them stand the last thread and a drawer's name.
+  first = columns * Math.ceil(Math.max(1, clientHeight - 160) / 133)
+}
 
 const newThreadTile = () => html`<button class="card new" title="Nova thread" @click=${() => openNewThread()}>
   ${icon('plus')}<span>Nova thread</span>
@@ -82,7 +89,7 @@ const blocks = (threads: Listed[], before: number, end: unknown) => {
         style=${roomFor(some, last && !!end)}
         ${whenNear(
           () => html`${repeat(some, thread => thread.id, renderThreadCard)}${last ? end : ''}`,
-          before + at < FIRST,
+          before + at < first,
         )}
       ></div>`,
     )
@@ -102,7 +109,7 @@ const drawer = (one: Drawer, before: number) => {
   return html`<section
     class="drawer ${key ? 'dated' : ''}"
     style="--head: ${key ? 40 : 0}px; ${roomFor(open ? threads : [], open && !!end)}"
-    ${whenNear(() => html`${key ? head() : ''} ${open ? blocks(threads, before, end) : ''}`, before < FIRST)}
+    ${whenNear(() => html`${key ? head() : ''} ${open ? blocks(threads, before, end) : ''}`, before < first)}
   ></section>`
 }
 
@@ -143,15 +150,21 @@ const reading = () =>
 const cards = () => {
   if (state.currentFilter === 'tags' && !state.currentSearch) return renderTagsView()
   const drawers = drawersNow()
+  if (!document.querySelector('.cards > .card')) fitFirst()
   if (state.currentSearch && state.cards.length) return html`${reading()} ${drawers.map(one => drawer(one, 0))}`
   const mayCome = (state.currentSearch || !state.threads.length) && services.sync?.isArriving()
   if (!drawers.length) return mayCome ? reading() : emptyState()
   let before = 0
-  return drawers.map(one => {
-    const view = drawer(one, before)
-    before += one.threads.length
-    return view
-  })
+  // Another list begins with its own first cards, however many of the last one's were near.
+  return repeat(
+    drawers,
+    ({ key, order }) => key || order,
+    one => {
+      const view = drawer(one, before)
+      before += one.threads.length
+      return view
+    },
+  )
 }
 
 /** The way back into the thread that somebody wrote in last. */
