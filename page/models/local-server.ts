@@ -1,3 +1,4 @@
+import { parsed } from '../../common/json'
 import { keep, kept } from '../kernel/kept'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -60,12 +61,8 @@ export const aplicarCatalogoLocal = (url: string, models: string[]) => {
 
 /** The list that this device's server gave last time, until it is asked again. */
 export const restoreLocalLlmCatalog = () => {
-  try {
-    const { url, models } = JSON.parse(kept(MODELS) ?? '{}')
-    if (url && url === normalizarLocalUrl(state.LOCAL_LLM_URL)) aplicarCatalogoLocal(url, catalogoModelIds(models))
-  } catch {
-    // Only a copy of what the server says.
-  }
+  const { url, models } = parsed<{ url?: string; models?: unknown }>(kept(MODELS)) ?? {}
+  if (url && url === normalizarLocalUrl(state.LOCAL_LLM_URL)) aplicarCatalogoLocal(url, catalogoModelIds(models))
 }
 
 interface Discovery {

@@ -1,7 +1,7 @@
+import { parsed } from '../../common/json'
 import { isOlder, keep, kept, timeAfter } from '../kernel/kept'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
-import { parsed } from './device'
 
 /** What was written for a thread's next prompt and not sent yet. Features add what goes with it. It stays on this device. */
 export interface Draft {
@@ -28,12 +28,7 @@ const drafts = (): Drafts => {
   if (refused) return refused
   const json = kept(DRAFTS) ?? '{}'
   if (json === read.json) return read.drafts
-  read = { json, drafts: {} }
-  try {
-    read.drafts = JSON.parse(json) ?? {}
-  } catch {
-    // An unreadable one is none.
-  }
+  read = { json, drafts: parsed<Drafts>(json) ?? {} }
   return read.drafts
 }
 
@@ -79,7 +74,7 @@ const write = (place: Place, text: string, more: More) => {
 /** A browser that was killed has forgotten what was written last, and what was sent: takes both up again. */
 export const recallDrafts = async () => {
   const copy = await storage.get(COPY)
-  const found = copy && parsed<Copy>(COPY, copy.value)
+  const found = copy && parsed<Copy>(copy.value)
   if (found && isOlder(TIME, found.changes)) keepAll(found)
 }
 
