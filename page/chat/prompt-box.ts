@@ -13,7 +13,7 @@ import { activeThread } from '../threads/thread'
 import { aiChip, trackerSwitch } from './ai-chip'
 import { hasPrompt, promptField, promptParts } from './prompt'
 import { sendMessage } from './send'
-import { answersHere, asksForChannel } from './turn'
+import { abortAIStream, answersHere, asksForChannel } from './turn'
 
 /** What stands under the text, from the left. In a narrow box, what `folds` stands in the menu of the chip instead. */
 export const promptTools = newTable<Piece & { folds?: true }>()
@@ -68,13 +68,9 @@ const typed = (text: string) => {
   coopPublishTypingThrottled(text)
 }
 
-/** The button sends and stops in one place: the second half of a double click is no wish to do the other. */
-const pressed = ({ detail }: MouseEvent) => {
+const pressed = (act: () => unknown) => () => {
   writeOn(promptField())
-  if (detail > 1) return
-  // Who stops by key goes on writing: the button has nothing to send then.
-  if (!detail && answersHere()) promptField()?.focus()
-  void sendMessage()
+  act()
 }
 
 const sendButton = () => {
@@ -86,7 +82,7 @@ const sendButton = () => {
       id="sendBtn"
       title="Parar a resposta da IA"
       aria-label="Parar a resposta da IA"
-      @click=${pressed}
+      @click=${pressed(() => abortAIStream(thread))}
     >${icon('square')}</button>`
   }
   return html`<button
@@ -95,7 +91,7 @@ const sendButton = () => {
     title="Enviar"
     aria-label="Enviar"
     ?disabled=${isChecking || !hasPrompt(thread) || isHeldUp()}
-    @click=${pressed}
+    @click=${pressed(sendMessage)}
   >${isChecking ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
 }
 
@@ -119,7 +115,7 @@ export const promptBox = () => html`<div class="prompt-place">
       id: 'promptInput',
       text: state.promptText,
       typed,
-      send: () => answersHere() || void sendMessage(),
+      send: sendMessage,
       hint: hint(),
       label: t('Digite seu prompt...'),
       disabled: isHeldUp(),

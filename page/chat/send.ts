@@ -14,7 +14,7 @@ import { asksForKind, exigirEscolhaDeTipo } from './kind-chooser'
 import { clearPrompt, hasPrompt, type Prompt, promptParts, stillStands } from './prompt'
 import { requestAIResponse } from './reply'
 import { followEnd } from './shown'
-import { abortAIStream, answersHere, type Outcome, tellTaken, waitForReply } from './turn'
+import { type Outcome, tellTaken, waitForReply } from './turn'
 
 /** Why a prompt stays outside its thread, for people; or the answer that something else than a model gives it. */
 type Kept = string | { answer: Promise<Outcome> }
@@ -159,9 +159,8 @@ const tellRefusal = (reason: string) => (state.answering ? tellTaken() : coopToa
 export const sendWords = (thread: Thread, text: string, fields?: Partial<ChatMessage>) =>
   submit(promptFor(thread, text.trim(), fields), tellRefusal)
 
-/** Sends what stands in the prompt box; while the thread is answered, stops that. What is refused stays in the box. */
+/** Sends what stands in the prompt box. What is refused stays there, as all does while the thread is answered. */
 export const sendMessage = async () => {
-  if (answersHere()) return abortAIStream()
   const open = activeThread()
   if (asking || (open && state.answering === open) || !hasPrompt(open)) return
   if (state.answering) return tellTaken()

@@ -1,4 +1,5 @@
 import './panel.css'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { REASONS } from '../../common/extract/document'
 import { icon, iconButton } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
@@ -11,7 +12,7 @@ import { analyseForBase, chooseAction } from './choices'
 import { idOf, isPart, isPicture, lookOf } from './files'
 import { dropZone } from './intake'
 import { hidePreview, showPreview } from './preview'
-import { fileTile, isFirstClick, readingText } from './prompt-files'
+import { fileTile, readingText } from './prompt-files'
 import { progressOf, readAgain, storedFile, tellAbsent } from './reading'
 import { removeAttachment } from './removing'
 import { sendFileCardToChat } from './staged'
@@ -87,7 +88,7 @@ const next = (thread: Thread, file: ThreadAttachment) => {
   </div>`
 }
 
-const row = (thread: Thread, file: ThreadAttachment) => {
+const row = (thread: Thread) => (file: ThreadAttachment) => {
   const { name, fid, date, content, extracting, storageId } = file
   const look = lookOf(file)
   return html`<li class="file-row" style="--kind: ${look.color}">
@@ -119,7 +120,7 @@ const row = (thread: Thread, file: ThreadAttachment) => {
       ${extracting ? nothing : iconButton('file-plus', t('Adicionar arquivo ao prompt'), () => sendFileCardToChat(thread, file), { look: 'file-add' })}
       ${content && !extracting ? iconButton('copy', t('Copiar texto extraído'), () => copyAttachmentContent(file)) : nothing}
       ${storageId && !extracting ? iconButton('download', t('Baixar arquivo original'), () => downloadSavedFile(file)) : nothing}
-      ${iconButton('trash-2', t('Remover'), event => isFirstClick(event) && removeAttachment(thread, file), { look: 'danger' })}
+      ${iconButton('trash-2', t('Remover'), () => removeAttachment(thread, file), { look: 'danger' })}
     </div>
   </li>`
 }
@@ -133,7 +134,7 @@ export const filesPanel = () => {
     ${dropZone(t('Arraste PDFs, imagens ou docs'), chooseAction)}
     ${
       thread.attachments.length
-        ? html`<ul>${thread.attachments.map(file => row(thread, file))}</ul>`
+        ? html`<ul>${repeat(thread.attachments, file => file.fid ?? file, row(thread))}</ul>`
         : html`<p class="faint">Nenhum arquivo anexado ainda.</p>`
     }
   </section>`

@@ -1,4 +1,5 @@
 import './files.css'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { promptField } from '../chat/prompt'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -30,10 +31,7 @@ export const insertFidFromChip = (fid = '') => {
   coopToast(t('ID {id} inserido no prompt.', { id: fid }))
 }
 
-/** By the second click of a double one, the next file stands where the first one was taken away. */
-export const isFirstClick = (event: Event) => (event as MouseEvent).detail < 2
-
-const chip = (thread: Thread, file: ThreadAttachment) => {
+const chip = (thread: Thread) => (file: ThreadAttachment) => {
   const { name, fid, extracting, extractError } = file
   const hint = extractError ? t(extractError) : t('Clique para inserir o ID ({id}) no prompt', { id: fid ?? '—' })
   return html`<div class="prompt-file ${extractError ? 'bad' : ''}">
@@ -43,13 +41,14 @@ const chip = (thread: Thread, file: ThreadAttachment) => {
         extracting ? readingText(file) : extractError ? t(extractError) : fid
       }</small></span>
     </button>
-    ${iconButton('x', `${t('Remover')}: ${name}`, event => isFirstClick(event) && unstage(thread, fid), { title: t('Remover') })}
+    ${iconButton('x', `${t('Remover')}: ${name}`, () => unstage(thread, fid), { title: t('Remover') })}
   </div>`
 }
 
 export const promptFiles = (thread: Thread) => {
   const files = stagedFiles(thread)
-  return files.length ? html`<div class="wraps prompt-files">${files.map(file => chip(thread, file))}</div>` : nothing
+  if (!files.length) return nothing
+  return html`<div class="wraps prompt-files">${repeat(files, ({ fid }) => fid, chip(thread))}</div>`
 }
 
 export const addButton = () =>

@@ -40,8 +40,6 @@ const stateLine = (card: McpToolCard) => {
 }
 
 const decide = (thread: Thread, card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
-  // The second half of a double click may meet the next question, which nobody has read yet.
-  if (detail > 1) return
   const place = (currentTarget as Element).closest('.mcp-card')!
   mcpAgentDecidir(card, yes)
   leadOn(thread)
@@ -72,7 +70,7 @@ const approval = (thread: Thread, card: McpToolCard) => html`<footer>
           class="btn small"
           title=${t('Confia em {servidor} nesta thread, até você revogar isso ou trocar o tipo dela', card)}
           @click=${(event: MouseEvent) => {
-            if (event.detail < 2) trustServer(thread, card)
+            trustServer(thread, card)
             decide(thread, card, true, event)
           }}
         >${icon('zap')}<span>Aprovar p/ esta thread</span></button>`

@@ -19,7 +19,7 @@ import { enclose, type Run, resultsIn } from './results'
 const keyOf = (server: string, tool: string) => JSON.stringify([server, tool])
 
 const mcpExecutar = async (run: Run, server: string, tool: string) => {
-  if (run.going) return run.going.abort()
+  if (run.going) return
   const args = argumentsOf(run.args)
   if (!args) {
     run.failure = t('Argumentos precisam ser JSON válido.')
@@ -50,13 +50,12 @@ const mcpUsarNoChat = (server: string, tool: string, result: string) => {
   coopToast(t('Resultado pronto: entra junto com a sua próxima mensagem.'))
 }
 
-/** One button in one place runs and stops: the second half of a double click is no wish to stop. */
-const runButton = (server: string, tool: string, run: Run) => html`<button
-  class="btn small ${run.result === undefined ? 'go' : ''}"
-  @click=${({ detail }: MouseEvent) => detail < 2 && mcpExecutar(run, server, tool)}
->
-  ${run.going ? html`${icon('square')}<span>Parar</span>` : html`${icon('play')}<span>Executar</span>`}
-</button>`
+const runButton = (server: string, tool: string, run: Run) => {
+  const look = `btn small ${run.result === undefined ? 'go' : ''}`
+  return run.going
+    ? html`<button class=${look} @click=${() => run.going?.abort()}>${icon('square')}<span>Parar</span></button>`
+    : html`<button class=${look} @click=${() => mcpExecutar(run, server, tool)}>${icon('play')}<span>Executar</span></button>`
+}
 
 const place = (server: string, { nome, schema }: McpTool, run: Run) => {
   const example = exampleFor(schema)
