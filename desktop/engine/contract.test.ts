@@ -363,6 +363,14 @@ describe.each(kinds)('$name', kind => {
       calls(...wanted)(asked)
     }
   const isThere = (...names: string[]) => names.filter(name => existsSync(join(folder, name)))
+  /** Makes a file once the test asks for it, however long that takes. */
+  const later = (name: string) => `until [ -e ${name}-já ]; do sleep 0.1; done; touch ${name}`
+  /** Asks for it, and answers whether somebody was still there to make it. */
+  const comes = async (name: string) => {
+    writeFileSync(join(folder, `${name}-já`), '')
+    await wait(1000)
+    return existsSync(join(folder, name))
+  }
 
   test('access that is narrowed in the middle of a turn holds from then on', async () => {
     const fill = (name: string) => write(join(folder, name), name)
@@ -460,15 +468,14 @@ describe.each(kinds)('$name', kind => {
 
   test('a command that runs ends when the agent may only look', async () => {
     await setAccess('full')
-    script = [calls(run('touch rodando; sleep 1; touch depois'))]
+    script = [calls(run(`touch rodando; ${later('depois')}`))]
     await prompt('Rode')
     await expect.poll(() => isThere('rodando')).toHaveLength(1)
     await setAccess('readonly')
     const { error } = await next('session.next.tool.failed')
     expect(error.words).toEqual({ text: 'Foi encerrado, porque o agente não pode mais fazer isto.' })
     await next('session.idle')
-    await wait(1200)
-    expect(isThere('depois')).toEqual([])
+    expect(await comes('depois')).toBe(false)
     await setAccess('workspace')
   })
 
@@ -552,7 +559,7 @@ describe.each(kinds)('$name', kind => {
     await stopped()
     expect(engine.status().sessions.find(({ id }) => id === session)!.waiting).toEqual([])
     // While a command runs that has children.
-    script = [calls(run('echo vivo; (sleep 1; touch tarde.txt) & sleep 30'))]
+    script = [calls(run(`echo vivo; (${later('tarde.txt')}) & sleep 30`))]
     await prompt('Rode')
     await reply('once')
     await wait(300)
@@ -563,8 +570,8 @@ describe.each(kinds)('$name', kind => {
     await prompt('Continue')
     expect(await next('session.next.text.ended')).toMatchObject({ text: 'Aqui estou.' })
     expect(await next('session.idle')).toEqual({ sessionID: session, turno: 5 })
-    await wait(1000)
-    expect(['a.txt', 'b.txt', 'tarde.txt'].filter(name => existsSync(join(folder, name)))).toEqual([])
+    expect(await comes('tarde.txt')).toBe(false)
+    expect(isThere('a.txt', 'b.txt')).toEqual([])
   })
 
   test('two folders are worked on side by side', async () => {

@@ -107,9 +107,12 @@ test('an edit whose model forgot blanks changes the piece that it means, and kee
 
 test('a command ends with its children when its time is over', async () => {
   settings.plugins.config.shellTimeout = 1
-  const result = await run('run_command', { command: 'echo começou; (sleep 6; touch tarde.txt) & sleep 60' })
+  const result = await run('run_command', {
+    command: 'echo começou; (until [ -e já ]; do sleep 0.1; done; touch tarde.txt) & sleep 60',
+  })
   expect(result).toBe('exit code 1\ncomeçou\n\n[comando estourou o tempo de 5s e foi encerrado]')
-  await new Promise(done => setTimeout(done, 1500))
+  await run('write_file', { filePath: 'já', content: '' })
+  await new Promise(done => setTimeout(done, 1000))
   expect(await run('read_file', { filePath: 'tarde.txt' })).toMatch(/^! ENOENT/)
 })
 
