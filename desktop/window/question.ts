@@ -29,7 +29,7 @@ export const askIn = async ({ t, show, close }: Box, question: Question, signal?
   const answer = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>
     <div class="asked">${command === undefined ? '' : markup`<pre>${inSight(command)}</pre>`}
     ${change ? markup`<pre class="change">${piecesOf(change).map(({ kind, text }) => markup`<span class="${kind}">${text}</span>`)}</pre>` : ''}
-    <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${value}</dd>`)}</dl></div>
+    <dl>${facts.map(([name, value]) => markup`<dt>${t(name)}</dt><dd>${inSight(value)}</dd>`)}</dl></div>
     <footer><button class="btn" value="no" autofocus>${t(no)}</button>
     <button class="btn go" value="yes">${t(yes)}</button></footer>`)
   signal?.addEventListener('abort', close)
