@@ -409,6 +409,6 @@ test('each name that a model gets leads back to one tool', () => {
 })
 
 test('arguments are shown as they run, and not as they would like to be read', () =>
-  expect(argsText({ servidor: 'banco', tool: 'pagar', args: { valor: '\u202e01' } })).toBe(
-    '{\n  "valor": "\\u202e01"\n}',
+  expect(argsText({ servidor: 'banco', tool: 'pagar', args: { valor: `\u202e01${'\u2800'.repeat(900)}0` } })).toBe(
+    '{\n  "valor": "\\u202e01 ⋯ 0"\n}',
   ))

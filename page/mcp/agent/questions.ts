@@ -1,4 +1,4 @@
-import { undisguised } from '../../../common/text'
+import { inSight } from '../../../common/text'
 import { described, type Target } from './tools'
 
 /** Something that the person decides and not the model: which of a tool's own models runs, or how large a picture is. */
@@ -56,5 +56,5 @@ export const answeredArgs = (call: Asking): Record<string, unknown> => {
   return { ...call.args, ...Object.fromEntries(answers) }
 }
 
-/** What runs, for whoever approves it: signs that would hide something are written out. */
-export const argsText = (call: Asking) => undisguised(JSON.stringify(answeredArgs(call), null, 2))
+/** What runs, for whoever approves it: nothing of it is hidden by other signs. */
+export const argsText = (call: Asking) => inSight(JSON.stringify(answeredArgs(call), null, 2))
