@@ -1,6 +1,6 @@
 import { announce } from '../kernel/announce'
 import './suggestions.css'
-import { undisguised } from '../../common/text'
+import { inSight } from '../../common/text'
 import { callLocalLLM } from '../chat/client'
 import type { RequestError } from '../chat/errors'
 import type { Prompt } from '../chat/prompt'
@@ -117,7 +117,7 @@ const offer = async (thread: Thread, move: (thread: Thread) => void, asked: bool
     const answer = await callLocalLLM([{ role: 'user', content: question(thread) }], request, endOf(request))
     const options = parseInsightJSON(answer).slice(0, 5)
     // Before others hear it, the person reads what they would say: the model may want it for somebody whose words it has read.
-    if (isHeard(thread)) for (const option of options) option.descricao = undisguised(option.prompt || option.descricao)
+    if (isHeard(thread)) for (const option of options) option.descricao = inSight(option.prompt || option.descricao)
     if (options.length) panel.options = options
     else panel.text = answer.slice(0, 800) || t('A IA não respondeu nada.')
   } catch (error) {
