@@ -110,19 +110,20 @@ const withWritten = async (store: Store, owner: BaseOwner, document: NewDocument
 }
 
 /**
- * Writes a document beside the one whose place it takes, and lets it take that place at the end, if `mayReplace` allows it.
- * The `replaced` ones go in the same moment. Answers what stands there then: the new one, the old one, or nothing, since the base was deleted meanwhile.
+ * Writes a document beside the one whose place it takes, and lets it take that place at the end, if `mayReplace` allows it:
+ * it is asked again where something else stands there by then, or nothing any more. The `replaced` ones go in the same moment.
+ * Answers what stands there then: the new one, the old one, or nothing, since the base was deleted meanwhile.
  */
 export const addDocument = async (
   store: Store,
   owner: BaseOwner,
   given: NewDocument,
-  mayReplace: (there: Listed) => boolean = () => true,
+  mayReplace: (there?: Listed) => boolean = () => true,
   replaced: Listed[] = [],
 ): Promise<'new' | 'old' | 'nothing'> => {
   const { key, name, size, date, resumo, graph } = given
   const there = await findDocument(store, owner, key)
-  if (there && !mayReplace(there)) return 'old'
+  if (!mayReplace(there)) return 'old'
   const document = there ? await withWritten(store, owner, given) : given
   const { md } = document
   // Whoever adds a document again, or a newer version, doesn't take it from the one who added it first.
@@ -146,14 +147,14 @@ export const addDocument = async (
       [
         [
           `update knowledge_docs set ready = 0, date = ?1 where ready and base = ?2 and id in (select value from json_each(?3))
-            and not exists (select 1 from knowledge_docs where ready and base = ?2 and key = ?4 and id <> ?5) returning id`,
-          [now, base, JSON.stringify([there, ...replaced].map(one => one?.id)), key, there?.id ?? 0],
+            and ?5 is (select id from knowledge_docs where ready and base = ?2 and key = ?4) returning id`,
+          [now, base, JSON.stringify([there, ...replaced].map(one => one?.id)), key, there?.id ?? null],
         ],
         [
           `update knowledge_docs set ready = 1, date = ?
             where id = ? and exists (select 1 from knowledge_bases where id = base)
-            and not exists (select 1 from knowledge_docs where ready and base = ? and key = ?)`,
-          [date, doc, base, key],
+            and not exists (select 1 from knowledge_docs where ready and base = ? and key = ?) and (? or changes())`,
+          [date, doc, base, key, there ? 0 : 1],
         ],
         [
           `insert or ignore into concepts select ?, value ->> 'id', value ->> 'label', value ->> 'type',
@@ -172,7 +173,6 @@ export const addDocument = async (
     for (const { id } of older.rows) await erase(store, Number(id))
     if (taken.rowsAffected) return 'new'
     await erase(store, doc)
-    // Another one has come meanwhile, for which `mayReplace` may have another answer.
     return (await baseOf(store, owner)) === base ? addDocument(store, owner, given, mayReplace, replaced) : 'nothing'
   } catch (error) {
     await erase(store, doc)
@@ -263,9 +263,8 @@ export const copyDocuments = async (
   const graphs: KnowledgeGraph[] = []
   const there = new Map((await listDocuments(store, to)).map(one => [one.key, one]))
   for (const { key, date } of await listDocuments(store, from)) {
-    const mayReplace = (one: Listed) => one.date < date && mayChange(one)
-    const old = there.get(key)
-    if ((keys && !keys.includes(key)) || (old && !mayReplace(old))) continue
+    const mayReplace = (one?: Listed) => !one || (one.date < date && mayChange(one))
+    if ((keys && !keys.includes(key)) || !mayReplace(there.get(key))) continue
     const document = await readDocument(store, from, key)
     // Removed while the others were copied.
     if (!document) continue
@@ -282,5 +281,5 @@ export const reviseDocument = async (store: Store, owner: BaseOwner, document: S
   const own = document.passages.filter(({ revised }) => !revised)
   const written = cutPassages(cleanText(md)).map(one => ({ ...one, words: '', revised: true }))
   const revised = { ...document, md, date: Date.now(), passages: [...own, ...written] }
-  return addDocument(store, owner, revised, there => there.id === document.id)
+  return addDocument(store, owner, revised, there => there?.id === document.id)
 }

@@ -15,6 +15,7 @@ import {
   findDocument,
   readDocument,
   removeDocument,
+  reviseDocument,
 } from './documents'
 import { findPassages } from './finding'
 import { cleanText, cutPassages } from './passages'
@@ -179,6 +180,16 @@ test('what is removed while its base is copied stays out of the copy, which goes
   await removeDocument(store, 'project:copied', 'b')
   expect((await copying).docs).toBe(2)
   expect(await findDocument(store, 'project:copy', 'c')).toBeTruthy()
+})
+
+test('what is removed while somebody’s own text of it is saved stays removed', async () => {
+  await add('project:revised', 'plano', 'O plano antigo. '.repeat(20_000))
+  const plan = (await readDocument(store, 'project:revised', 'plano'))!
+  const revising = reviseDocument(store, 'project:revised', plan, 'O plano novo.')
+  while (!(await store.execute('select 1 from knowledge_docs where not ready')).rows.length) await breathe()
+  await removeDocument(store, 'project:revised', 'plano')
+  expect(await revising).toBe('old')
+  expect(await findDocument(store, 'project:revised', 'plano')).toBeUndefined()
 })
 
 test.each([

@@ -84,9 +84,9 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
     demandChange(caller, owner, document)
     const now = { md: document.md }
     if (!isMadeFrom(from, now)) return { now }
-    // Writing it takes a while, in which somebody else may have done the same.
+    // Writing it takes a while, in which somebody else may have done the same, or removed it.
     const stands = await documents.reviseDocument(store, owner, document, md)
-    return stands === 'old' ? update(input, caller, context) : {}
+    return stands === 'new' ? {} : update(input, caller, context)
   }
   post(backend, updateDocument, { limit: 1024 * 1024 }, update)
 

@@ -83,7 +83,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     const isTheirs = mayChange(caller, owner)
     const older = await Promise.all(replaces.map(key => findDocument(backend.store, owner, key)))
     const replaced = older.filter(one => !!one).filter(isTheirs)
-    return addDocument(backend.store, owner, document, isTheirs, replaced)
+    return addDocument(backend.store, owner, document, there => !there || isTheirs(there), replaced)
   }
 
   const work = async (
