@@ -403,6 +403,17 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).toContain('Não é um arquivo')
   })
 
+  test('a call is told after the words that announce it, though a model says both at once', async () => {
+    script = ['AGENTS.md', 'opencode.json'].map(name => asked => {
+      asked.say(`Vou ler ${name}.`)
+      calls(['read', { filePath: join(project, name) }])(asked)
+    })
+    await prompt('Leia')
+    await next('session.idle')
+    const told = events.flatMap(({ type }) => type.match(/text\.delta|tool\.called/)?.[0] ?? [])
+    expect(told).toEqual(['text.delta', 'tool.called', 'text.delta', 'tool.called', 'text.delta'])
+  })
+
   test('its helpers ask as it does itself', async () => {
     const help = { description: 'Ajuda', prompt: 'Ajude', subagent_type: 'general' }
     script = [

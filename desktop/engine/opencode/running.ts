@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { EventEmitter, once } from 'node:events'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -61,6 +62,9 @@ export const runOpencode = async (
   const lent = new Set<string>()
   /** By which the programs are found that commands have started. */
   const marks = new Map<string, string>()
+  /** Calls at work that the stream of events has come to: all that was said before them has been told. */
+  const reached = new Set<string>()
+  const arrivals = new EventEmitter()
   const lend = (path: string) => {
     const [results, file] = [join(ownFolder(), 'tool-output'), path].map(realPath)
     // A tool server can name any file as its own long result.
@@ -127,6 +131,8 @@ export const runOpencode = async (
     const session = sessions.get(helpers.get(sessionID) ?? sessionID)
     if (!session || session.state === 'idle') return { refused: INTERRUPTED.message }
     const key = callKey(sessionID, callID)
+    // A call takes a shorter way than the words that announce it.
+    if (!reached.has(key)) await once(arrivals, key, { signal: session.turn.signal })
     if (tool !== 'invalid') tellCalled(session, key, tool, args, tell)
     try {
       const verdict = await letThrough({ tool, args }, session, knownTo(sessionID))
@@ -208,8 +214,13 @@ export const runOpencode = async (
     const key = callKey(sessionID, callID)
     const { outputPath } = state?.metadata ?? {}
     if (outputPath) lend(outputPath)
+    if (callID) {
+      reached.add(key)
+      arrivals.emit(key)
+    }
     if (state?.status === 'completed' || state?.status === 'error') {
       session.commands.delete(key)
+      reached.delete(key)
       const mark = marks.get(key)
       if (mark) void endMarked(mark)
       marks.delete(key)
@@ -256,6 +267,7 @@ export const runOpencode = async (
     died(code)
   })
   const reopened = () => {
+    for (const key of arrivals.eventNames()) arrivals.emit(key)
     for (const session of running()) {
       session.state = 'busy'
       void endIfOver(session)
