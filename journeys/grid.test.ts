@@ -330,3 +330,21 @@ test('the web offers the desktop program where the service knows of its releases
   await enter(visitor, velmora.url, ana, velmora.invite)
   await expect.poll(() => link(visitor).getAttribute('href')).toBe(url)
 })
+
+test('tags that fill a card’s line stay under the pointer that comes to them', async () => {
+  await newThread(page, 'Receitas')
+  await side('Threads').first().click()
+  await card('Receitas').getByRole('button', { name: 'Adicionar tag' }).click()
+  for (const tag of ['família', 'férias']) {
+    await page.keyboard.type(tag)
+    await page.keyboard.press('Enter')
+  }
+  await page.keyboard.type('mar')
+  await page.keyboard.press('Tab')
+  // Nobody is at the card any more.
+  await search().focus()
+  await page.mouse.move(0, 0)
+  const { x, y, width, height } = (await card('Receitas').locator('.tag').last().boundingBox())!
+  await page.mouse.click(x + width / 2, y + height / 2)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('mar')
+})

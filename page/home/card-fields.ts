@@ -1,5 +1,6 @@
 import { noChange } from 'lit-html'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
+import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { assignThreadToFolder, updateThread } from '../threads/actions'
@@ -77,7 +78,7 @@ export const aboutField = ({ id, desc }: Listed, hasLine: boolean) => {
     autocomplete="off"
     placeholder="Descrição"
     aria-label="Descrição"
-    title=${desc}
+    title=${desc || t('Descrição')}
     .value=${typed(line)}
     @keydown=${leaveOnKey(line)}
     @change=${(event: Event) => updateThread(id, 'desc', (event.target as HTMLInputElement).value)}
@@ -88,6 +89,7 @@ export const folderField = ({ id, folder }: Listed) => {
   const own = folderById(folder)
   return html`<label class="folder-pick ${own ? '' : 'none'}" style=${own ? `--folder: ${own.color}` : ''}>
     <select
+      title="Projeto"
       aria-label="Projeto"
       @change=${(event: Event) => assignThreadToFolder(id, (event.target as HTMLSelectElement).value)}
     >
