@@ -18,7 +18,15 @@ const inGraphs = newShelf('velmora-knowledge', 'graphs', { keyPath: 'threadId' }
 export const knowledgeGet = (threadId: number): Promise<DeviceGraph | undefined> =>
   inGraphs(graphs => graphs.get(threadId))
 
-export const knowledgeSave = (graph: DeviceGraph) => inGraphs(graphs => graphs.put(graph))
+/** Adds to what a thread knows in one step: what is removed meanwhile doesn't come back. Answers all that it knows then. */
+export const knowledgeSave = async (threadId: number, add: (known?: DeviceGraph) => DeviceGraph) => {
+  const before = await inGraphs(graphs => {
+    const reading: IDBRequest<DeviceGraph | undefined> = graphs.get(threadId)
+    reading.onsuccess = () => graphs.put(add(reading.result))
+    return reading
+  })
+  return add(before)
+}
 
 export const knowledgeDelete = (threadIds: number[]) =>
   inGraphs(graphs => {

@@ -6,7 +6,7 @@ import { readFileContent } from '../documents/extract'
 import { t } from '../kernel/language'
 import type { Thread } from '../threads/thread'
 import { knowledgeId } from './bases'
-import { type DeviceGraph, knowledgeGet, knowledgeSave } from './device-graph'
+import { knowledgeSave } from './device-graph'
 
 /** Characters that a small model reads at once, and how many such parts of a document it reads. */
 const PART = 2000
@@ -101,11 +101,13 @@ export const learnHere = async (
   }
   tell({ fase: 'salvando' })
   const threadId = knowledgeId(thread)
-  const before: Partial<DeviceGraph> = (await knowledgeGet(threadId)) ?? {}
-  const { nodes, edges } = joinGraphs({ nodes: before.nodes ?? [], edges: before.edges ?? [] }, ...found)
   const updatedAt = new Date().toISOString()
-  const docs = [...(before.docs ?? []), { name: file.name, date: updatedAt, size: file.size }]
-  await knowledgeSave({ threadId, nodes, edges, docs, updatedAt })
+  const { nodes, edges } = await knowledgeSave(threadId, known => ({
+    threadId,
+    ...joinGraphs(...(known ? [known] : []), ...found),
+    docs: [...(known?.docs ?? []), { name: file.name, date: updatedAt, size: file.size }],
+    updatedAt,
+  }))
   const charsTotal = parts.reduce((sum, part) => sum + part.length, 0)
   return { nodes: nodes.length, edges: edges.length, scope: 'thread' as const, charsTotal, charsAnalyzed: read }
 }
