@@ -131,8 +131,12 @@ export const runOpencode = async (
     const session = sessions.get(helpers.get(sessionID) ?? sessionID)
     if (!session || session.state === 'idle') return { refused: INTERRUPTED.message }
     const key = callKey(sessionID, callID)
-    // A call takes a shorter way than the words that announce it.
-    if (!reached.has(key)) await once(arrivals, key, { signal: session.turn.signal })
+    // A call takes a shorter way than the words that announce it. It doesn't wait for them for ever.
+    if (!reached.has(key)) {
+      const { signal } = session.turn
+      const patience = AbortSignal.any([signal, AbortSignal.timeout(1000)])
+      await once(arrivals, key, { signal: patience }).catch(() => signal.throwIfAborted())
+    }
     if (tool !== 'invalid') tellCalled(session, key, tool, args, tell)
     try {
       const verdict = await letThrough({ tool, args }, session, knownTo(sessionID))
