@@ -28,7 +28,8 @@ inside.bring = () => {
 
 /** Kept while somebody is signed in here, so that the next start needn't ask the database before it brings what they need. */
 const EXPECTED = 'velmora-expected'
-if (kept(EXPECTED)) void inside.bring()
+const isExpected = !!kept(EXPECTED)
+if (isExpected) void inside.bring()
 
 /** How long the page waits for its words, in ms. */
 const PATIENCE = 3000
@@ -53,10 +54,11 @@ const meet = async () => {
   if (!(await comeInvited())) showAuthScreen()
 }
 
-/** What shows first is what people came for. Where that takes longer, the cover says what helps. */
+/** What shows first is what people came for. Where that takes longer, as for whoever comes back, the cover says what helps. */
 const start = async () => {
+  const met = meet()
   try {
-    await Promise.race([meet(), new Promise(done => setTimeout(done, 100))])
+    if (!isExpected) await Promise.race([met, new Promise(done => setTimeout(done, 100))])
   } finally {
     document.getElementById('late')?.remove()
     setScreen(document.body, page)
