@@ -16,7 +16,8 @@ import { wordsOf } from './transcript'
 import { asksForChannel } from './turn'
 
 /** Roughly, from the length of its text. */
-const likelyHeight = ({ role, content = '', inactive }: ChatMessage) => {
+const likelyHeight = ({ role, content = '', inactive, isWorkspaceContext }: ChatMessage) => {
+  if (isWorkspaceContext) return 0
   if (inactive) return 40
   const text = Math.ceil(content.length / 80) * 26
   return role === 'ai' ? 120 + text * 1.15 : 80 + text

@@ -51,6 +51,9 @@ interface Stretch {
   drawn: boolean
 }
 
+/** About how high a message with long code is, which is folded whatever its length, in px. */
+const FOLDED = 400
+
 /** Makes a list for one place of the page, with a state of its own. */
 export const newList = <Message extends object>(listing: Listing<Message>): List<Message> => {
   const { row: view, height = () => 60, together = 8, grows = () => false, thread } = listing
@@ -74,13 +77,11 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
 
   const messagesIn = (place: number) => listing.messages().slice(place * together, (place + 1) * together)
 
-  const likelyHeight = (place: number) => messagesIn(place).reduce((sum, message) => sum + height(message), 0)
-
   /** Hundreds of them are there quicker as one text. */
   const addStretches = (list: Element, count: number) => {
     let html = ''
     for (let place = stretches.length; place < count; place++) {
-      const high = likelyHeight(place)
+      const high = messagesIn(place).reduce((sum, message) => sum + height(message), 0)
       html += `<div class="stretch" style="height: ${high}px; contain-intrinsic-block-size: auto ${high}px"></div>`
     }
     list.insertAdjacentHTML('beforeend', html)
@@ -162,7 +163,9 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     if (stretches.length < count) addStretches(list, count)
     // The end is what people see first: as much of it as surely fills their screen, since the heights are a guess.
     let end = count
-    for (let room = 1.5 * screen.height; end && room > 0; room -= likelyHeight(end)) end--
+    for (let room = 1.5 * screen.height; end && room > 0; ) {
+      for (const message of messagesIn(--end)) room -= Math.min(height(message), FOLDED)
+    }
     stretches.forEach(({ near }, place) => {
       if (near || place >= end) drawStretch(place)
     })
