@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, openThread, promptBox, rate, replyEnds, send } from './conversation'
+import { conversation, newThread, openThread, promptBox, rate, replyEnds, send, toGrid } from './conversation'
 import { ana, enter, newDevice, newGate, newStory, startVelmora, temporaryFolder } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 
@@ -220,6 +220,29 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   await expect.poll(() => second.locator('.fav-btn.favorited').count()).toBe(1)
   await list.getByText('4 mensagem(ns) ocultada(s)').click()
   await expect.poll(() => list.getByText(/^Resposta/).count()).toBe(4)
+})
+
+test('above long code at its end, a thread opens with what was said before', async () => {
+  await openThread(page, 'Marcas')
+  api.answer = says(`${F}js\n${CODE.repeat(3)}\n${F}`)
+  await send(page, 'em código')
+  await replyEnds(page)
+  await toGrid(page)
+  /** What stands there in the first frame: the rest follows soon. */
+  const first = page.evaluate(
+    () =>
+      new Promise<string>(done => {
+        const watcher = new MutationObserver(() => {
+          const list = document.querySelector('.main .messages')
+          if (!list) return
+          watcher.disconnect()
+          done(list.textContent)
+        })
+        watcher.observe(document.body, { childList: true, subtree: true })
+      }),
+  )
+  await openThread(page, 'Marcas')
+  expect(await first).toContain('Resposta três')
 })
 
 test('the list follows a reply only for those who are at its end', async () => {
