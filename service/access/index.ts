@@ -5,10 +5,10 @@ import { type Member, payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
 import { report } from '../log'
 import type { Store } from '../store'
-import { type Organisations, openOrganisations } from './organisations'
+import { openOrganisations } from './organisations'
 import { openQuestions } from './questions'
-import { combine, type Limits, type Rights, under } from './rights'
-import { openUsage, type Place, type Usage, type Used } from './usage'
+import { combine, type Limits, under } from './rights'
+import { openUsage, type Place, type Used } from './usage'
 
 /** What a request to a model is: a prompt, what a prompt brings along (an agent's next step, a title, a summary), or a picture. */
 export type Kind = 'prompt' | 'step' | 'aside' | 'summary' | 'picture'
@@ -27,32 +27,6 @@ export interface Expense {
   giveBack(): void
   /** Where it was counted, for whoever gives it back much later. */
   place: Place
-}
-
-/** The one place that decides what somebody may use, and how much of it. */
-export interface Access {
-  organisations: Organisations
-  usage: Usage
-  rightsOf(person: Member): Promise<Rights>
-  /**
-   * Lets one request to an API through and counts it, in one go; refuses at a limit, with its name and when it ends.
-   * `question` is about how many tokens it sends, and `about` what the person asked last of an agent: a step that goes on from
-   * nothing that was counted counts itself.
-   */
-  begin(person: Member, api: CountedApi, kind: Kind, question?: number, about?: string): Promise<Expense>
-  /** An agent has nothing more to do for what it was asked: whatever comes after its answer counts itself. */
-  answered(person: Member, about: string): Promise<void>
-  /** What was set for one person alone. */
-  personal(uid: string): Promise<Limits>
-  /** What is left out stays. */
-  setPersonal(uid: string, set: Partial<Limits>): Promise<void>
-  /** What the platform gives each role. */
-  standards(): Promise<Partial<Record<Role, Switches>>>
-  setStandard(role: Role, features: Switches): Promise<void>
-  /** Messages that anybody may send in a day, to all APIs together. */
-  dailyMessages(): Promise<number>
-  setDailyMessages(most: number): Promise<void>
-  close(): Promise<void>
 }
 
 /** So many steps of an agent come along with a prompt and count as none. */
@@ -91,7 +65,8 @@ const HOST_IS_DONE = 'O limite diário do anfitrião acabou. Ele recomeça em {h
 const SPONSOR_IS_DONE =
   'Sua conta ainda usa o limite diário de quem convidou você, e ele acabou. Ele recomeça em {horas} h; para ter um limite só seu, fale com quem administra o Velmora.'
 
-export const openAccess = async (store: Store, now = Date.now): Promise<Access> => {
+/** The one place that decides what somebody may use, and how much of it. */
+export const openAccess = async (store: Store, now = Date.now) => {
   const organisations = await openOrganisations(store)
   const usage = await openUsage(store, now)
   const questions = await openQuestions(store, now)
@@ -110,8 +85,10 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     await store.execute('insert or replace into platform_settings values (?, ?)', [name, JSON.stringify(value)])
   }
   const standard = (role: Role) => setting<Switches>(`features/${role}`, {})
+  /** Messages that anybody may send in a day, to all APIs together. */
   const dailyMessages = () => setting('dailyMessages', MESSAGES)
 
+  /** What was set for one person alone. */
   const personal = async (uid: string): Promise<Limits> => {
     const [row] = (await store.execute('select grants, features from personal_rights where uid = ?', [uid])).rows
     return {
@@ -141,7 +118,18 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
     usage,
     rightsOf,
     personal,
-    async begin(person, { id, label, isOwn }, kind, question = 0, about = undefined) {
+    /**
+     * Lets one request to an API through and counts it, in one go; refuses at a limit, with its name and when it ends.
+     * `question` is about how many tokens it sends, and `about` what the person asked last of an agent: a step that goes on
+     * from nothing that was counted counts itself.
+     */
+    async begin(
+      person: Member,
+      { id, label, isOwn }: CountedApi,
+      kind: Kind,
+      question = 0,
+      about?: string,
+    ): Promise<Expense> {
       const payer = payerOf(person)
       const { uid } = payer
       const sponsor = isOwn ? undefined : payer.sponsor
@@ -181,8 +169,10 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         },
       }
     },
-    answered: (person, about) => questions.remove(payerOf(person).uid, about),
-    async setPersonal(uid, { grants, features }) {
+    /** An agent has nothing more to do for what it was asked: whatever comes after its answer counts itself. */
+    answered: (person: Member, about: string) => questions.remove(payerOf(person).uid, about),
+    /** What is left out stays. */
+    async setPersonal(uid: string, { grants, features }: Partial<Limits>) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
       await store.execute(
         `insert into personal_rights values (?1, coalesce(?2, '{}'), coalesce(?3, '{}'))
@@ -190,13 +180,16 @@ export const openAccess = async (store: Store, now = Date.now): Promise<Access> 
         [uid, json(grants), json(features)],
       )
     },
-    async standards() {
+    /** What the platform gives each role. */
+    async standards(): Promise<Partial<Record<Role, Switches>>> {
       const roles: Role[] = ['member', 'domestic', 'orgadmin', 'superadmin']
       return Object.fromEntries(await Promise.all(roles.map(async role => [role, await standard(role)])))
     },
-    setStandard: (role, features) => set(`features/${role}`, features),
+    setStandard: (role: Role, features: Switches) => set(`features/${role}`, features),
     dailyMessages,
-    setDailyMessages: most => set('dailyMessages', most),
+    setDailyMessages: (most: number) => set('dailyMessages', most),
     close: usage.written,
   }
 }
+
+export type Access = Awaited<ReturnType<typeof openAccess>>

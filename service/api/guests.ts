@@ -8,24 +8,6 @@ interface Rooms {
   members: Members
 }
 
-/** People without an invitation whom a member has taken into a room. */
-export interface Guests {
-  knows(uid: string): Promise<boolean>
-  /** Who let somebody in the last time. */
-  hostOf(uid: string): Promise<string | null>
-  /** The same by heart, for the embedded live database, which has no other copy of the service beside it. */
-  has(uid: string): boolean
-  /**
-   * Lets somebody who is in a room ask the models there, and answers whose guest they are. Who leads the room lets them in,
-   * and they stay that one's guest whoever leads it later, unless that is a colleague. Null: nobody lets them in now.
-   */
-  enter(uid: string, code: string, rooms: Rooms): Promise<Member | null>
-  /** Their account is gone. */
-  forget(uid: string): Promise<void>
-  /** What a guest may do now: use the models as their host does, while both are in the room. Nothing else is theirs. */
-  get(uid: string, rooms: Rooms): Promise<Member | null>
-}
-
 const isIn = async ({ live }: Rooms, code: string, uid: string) =>
   (await live.get(`rooms/${code}/participants/u_${uid}/online`)) === true
 
@@ -43,7 +25,8 @@ export const hostOf = async (rooms: Rooms, code: string): Promise<Member | null>
 
 const areColleagues = (one: Member, other: Member) => !!one.orgId && one.orgId === other.orgId
 
-export const openGuests = async (store: Store): Promise<Guests> => {
+/** People without an invitation whom a member has taken into a room. */
+export const openGuests = async (store: Store) => {
   await store.execute('create table if not exists guests (uid text primary key, room text not null, host text) strict')
   // Those of an older version are let in anew when they next ask.
   await addColumn(store, 'guests', 'host text')
@@ -53,30 +36,40 @@ export const openGuests = async (store: Store): Promise<Guests> => {
     const { rows } = await store.execute('select room, host from guests where uid = ?', [uid])
     return rows[0] as unknown as { room: string; host: string | null } | undefined
   }
-  const guests: Guests = {
-    has: uid => known.has(uid),
-    knows: async uid => !!(await placeOf(uid)),
-    hostOf: async uid => (await placeOf(uid))?.host ?? null,
-    async enter(uid, code, rooms) {
-      const leader = (await isIn(rooms, code, uid)) ? await hostOf(rooms, code) : null
-      if (!leader) return null
-      const before = await placeOf(uid)
-      const first = before?.room === code && before.host ? await rooms.members.get(before.host) : null
-      if (first && first.uid !== leader.uid && !areColleagues(first, leader)) return memberIn(rooms, code, first.uid)
-      await store.execute('insert or replace into guests (uid, room, host) values (?, ?, ?)', [uid, code, leader.uid])
-      known.add(uid)
-      return leader
-    },
-    async forget(uid) {
+  /**
+   * Lets somebody who is in a room ask the models there, and answers whose guest they are. Who leads the room lets them in,
+   * and they stay that one's guest whoever leads it later, unless that is a colleague. Null: nobody lets them in now.
+   */
+  const enter = async (uid: string, code: string, rooms: Rooms): Promise<Member | null> => {
+    const leader = (await isIn(rooms, code, uid)) ? await hostOf(rooms, code) : null
+    if (!leader) return null
+    const before = await placeOf(uid)
+    const first = before?.room === code && before.host ? await rooms.members.get(before.host) : null
+    if (first && first.uid !== leader.uid && !areColleagues(first, leader)) return memberIn(rooms, code, first.uid)
+    await store.execute('insert or replace into guests (uid, room, host) values (?, ?, ?)', [uid, code, leader.uid])
+    known.add(uid)
+    return leader
+  }
+  return {
+    knows: async (uid: string) => !!(await placeOf(uid)),
+    /** The same by heart, for the embedded live database, which has no other copy of the service beside it. */
+    has: (uid: string) => known.has(uid),
+    /** Who let somebody in the last time. */
+    hostOf: async (uid: string) => (await placeOf(uid))?.host ?? null,
+    enter,
+    /** Their account is gone. */
+    async forget(uid: string) {
       await store.execute('delete from guests where uid = ?', [uid])
       known.delete(uid)
     },
-    async get(uid, rooms) {
+    /** What a guest may do now: use the models as their host does, while both are in the room. Nothing else is theirs. */
+    async get(uid: string, rooms: Rooms): Promise<Member | null> {
       const { room, host } = (await placeOf(uid)) ?? {}
       if (!room || !(await isIn(rooms, room, uid))) return null
-      const member = await (host ? memberIn(rooms, room, host) : guests.enter(uid, room, rooms))
+      const member = await (host ? memberIn(rooms, room, host) : enter(uid, room, rooms))
       return member && { uid, role: 'domestic', orgId: null, host: member }
     },
   }
-  return guests
 }
+
+export type Guests = Awaited<ReturnType<typeof openGuests>>

@@ -17,47 +17,25 @@ export interface Member {
 /** On whose account somebody uses the models, and under whose limits: guests do as their host. */
 export const payerOf = (member: Member): Member => member.host ?? member
 
-export interface Members {
-  get(uid: string): Promise<Member | null>
-  /** The same by heart, for what is asked at every message. Not told of what other copies of the service do. */
-  has(uid: string): boolean
-  isDisabled(uid: string): boolean
-  /** Those among some accounts who may do nothing now, whichever copy of the service was told so. */
-  disabledOf(uids: string[]): Promise<string[]>
-  /** Whether somebody runs the platform already. */
-  hasAdmin(): Promise<boolean>
-  /** Whether somebody joined with this code already, whatever became of them. */
-  cameWith(code: string): Promise<boolean>
-  /**
-   * Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. Who was a
-   * member already stays what he was, and `joined` is false. Null: the code works once, and somebody else was faster.
-   * `email` is the address that they had then, and `vouched` says that it is known to be theirs.
-   */
-  join(
-    uid: string,
-    invite: {
-      code: string
-      role: Role
-      orgId: string | null
-      founding?: boolean
-      once?: boolean
-      email?: string
-      vouched?: boolean
-      sponsor?: string | null
-    },
-  ): Promise<{ member: Member | null; joined: boolean }>
-  /** From now on it has limits of its own. */
-  standAlone(uid: string): Promise<void>
-  /** Both answer false, and change nothing, when the platform would be left without a SuperAdmin. */
-  setRole(uid: string, role: Role, orgId: string | null): Promise<boolean>
-  setDisabled(uid: string, disabled: boolean): Promise<boolean>
-}
-
 /** Whether somebody else runs the platform too. One statement with the change: two may let each other go. */
 const OTHERS = `exists (select 1 from members other left join disabled_members gone on gone.uid = other.uid
   where other.role = 'superadmin' and other.uid <> members.uid and gone.uid is null)`
 
-export const openMembers = async (store: Store): Promise<Members> => {
+/** How somebody becomes a member. */
+interface Joining {
+  code: string
+  role: Role
+  orgId: string | null
+  founding?: boolean
+  once?: boolean
+  /** The address that they had then. */
+  email?: string
+  /** It is known to be theirs. */
+  vouched?: boolean
+  sponsor?: string | null
+}
+
+export const openMembers = async (store: Store) => {
   await store.batch(
     [
       `create table if not exists members (
@@ -87,19 +65,27 @@ export const openMembers = async (store: Store): Promise<Members> => {
   const disabled = await uids('disabled_members')
   return {
     get,
-    has: uid => known.has(uid),
-    isDisabled: uid => disabled.has(uid),
-    async disabledOf(uids) {
+    /** The same by heart, for what is asked at every message. Not told of what other copies of the service do. */
+    has: (uid: string) => known.has(uid),
+    isDisabled: (uid: string) => disabled.has(uid),
+    /** Those among some accounts who may do nothing now, whichever copy of the service was told so. */
+    async disabledOf(uids: string[]) {
       const sql = 'select uid from disabled_members where uid in (select value from json_each(?))'
       return (await store.execute(sql, [JSON.stringify(uids)])).rows.map(({ uid }) => String(uid))
     },
+    /** Whether somebody runs the platform already. */
     async hasAdmin() {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },
-    async cameWith(code) {
+    /** Whether somebody joined with this code already, whatever became of them. */
+    async cameWith(code: string) {
       return (await store.execute('select 1 from members where code = ?', [code])).rows.length > 0
     },
-    async join(uid, { code, role, orgId, founding, once, email, vouched, sponsor }) {
+    /**
+     * Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. Who was a
+     * member already stays what he was, and `joined` is false. No member: the code works once, and somebody else was faster.
+     */
+    async join(uid: string, { code, role, orgId, founding, once, email, vouched, sponsor }: Joining) {
       // One statement: of two accounts that come at the same moment, one becomes SuperAdmin, or uses the code up.
       const { rowsAffected } = await store.execute(
         `insert into members (uid, role, org_id, code, joined_at, first_email, own_email, sponsor)
@@ -124,7 +110,8 @@ export const openMembers = async (store: Store): Promise<Members> => {
       if (member) known.add(uid)
       return { member, joined: rowsAffected > 0 }
     },
-    async setRole(uid, role, orgId) {
+    /** Answers false, and changes nothing, when the platform would be left without a SuperAdmin. */
+    async setRole(uid: string, role: Role, orgId: string | null) {
       const { rowsAffected } = await store.execute(
         `update members set role = ?, org_id = ?, sponsor = null
           where uid = ? and (role <> 'superadmin' or ? = 'superadmin' or ${OTHERS})`,
@@ -132,10 +119,12 @@ export const openMembers = async (store: Store): Promise<Members> => {
       )
       return rowsAffected > 0
     },
-    async standAlone(uid) {
+    /** From now on it has limits of its own. */
+    async standAlone(uid: string) {
       await store.execute('update members set sponsor = null where uid = ?', [uid])
     },
-    async setDisabled(uid, isDisabled) {
+    /** Answers as `setRole` does. */
+    async setDisabled(uid: string, isDisabled: boolean) {
       if (!isDisabled) {
         await store.execute('delete from disabled_members where uid = ?', [uid])
         disabled.delete(uid)
@@ -151,3 +140,5 @@ export const openMembers = async (store: Store): Promise<Members> => {
     },
   }
 }
+
+export type Members = Awaited<ReturnType<typeof openMembers>>

@@ -1,17 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { report } from '../log'
 
-/** What is going on for somebody, so that it can end with their access. */
-export interface Presence {
-  /** Until it is done, this answer ends with them. */
-  answers(uid: string, response: ServerResponse): void
-  /** Ends their sessions, their connections to the live database and every answer that is under way. */
-  end(uid: string): Promise<void>
-  /** Lets them sign in again. */
-  letIn(uid: string): Promise<void>
-  close(): void
-}
-
 /** Where somebody has sessions or connections. */
 interface Place {
   end(uid: string): unknown
@@ -22,10 +11,12 @@ interface Place {
 const LOOK_AGAIN = 2000
 
 /**
+ * What is going on for somebody, so that it can end with their access.
+ *
  * The places end in their order: a device that lost its connection would be back with a session that still holds.
  * `disabledOf` tells who among some accounts was locked out, where other copies of the service may be told to do so.
  */
-export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => Promise<string[]>): Presence => {
+export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => Promise<string[]>) => {
   const underWay = new Map<string, Set<ServerResponse>>()
   const hangUp = (uid: string) => {
     for (const response of underWay.get(uid) ?? []) response.destroy()
@@ -36,7 +27,8 @@ export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => P
   const looking =
     disabledOf && setInterval(() => look().catch(error => report('[service] Presence', error)), LOOK_AGAIN)
   return {
-    answers(uid, response) {
+    /** Until it is done, this answer ends with them. */
+    answers(uid: string, response: ServerResponse) {
       const mine = underWay.get(uid) ?? new Set()
       underWay.set(uid, mine.add(response))
       response.once('close', () => {
@@ -44,13 +36,17 @@ export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => P
         if (!mine.size && underWay.get(uid) === mine) underWay.delete(uid)
       })
     },
-    async end(uid) {
+    /** Ends their sessions, their connections to the live database and every answer that is under way. */
+    async end(uid: string) {
       hangUp(uid)
       for (const place of places) await place.end(uid)
     },
-    async letIn(uid) {
+    /** Lets them sign in again. */
+    async letIn(uid: string) {
       for (const place of places) await place.letIn?.(uid)
     },
     close: () => clearInterval(looking),
   }
 }
+
+export type Presence = ReturnType<typeof openPresence>
