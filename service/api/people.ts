@@ -1,6 +1,5 @@
 import type { InStatement } from '@libsql/client'
 import * as v from 'valibot'
-import type { MemberEntry } from '../../common/console/people'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
 import { report } from '../log'
@@ -15,9 +14,6 @@ interface Known {
   members: Members
   guests: Guests
 }
-
-/** What a person's own part of the live database says of how they began. */
-export type Marks = Pick<MemberEntry, 'onboarded' | 'toured' | 'touredAt' | 'nickname' | 'onboard'>
 
 /** Milliseconds after which somebody who is there is looked at again. */
 const FRESH = 5 * 60_000

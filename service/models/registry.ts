@@ -353,5 +353,3 @@ export const openRegistry = async ({
     },
   }
 }
-
-export type Registry = Awaited<ReturnType<typeof openRegistry>>

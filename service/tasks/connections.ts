@@ -10,18 +10,6 @@ import { TOOLS } from './tools'
 /** Whose connection it is: a person's own, or the one that an organisation gives to its people. */
 export type ConnectionOwner = `person:${string}` | `org:${string}`
 
-/** An account of a tool that lets the service in. */
-export interface Connection {
-  provider: TaskProvider
-  tool: Tool
-  /** Whose account it is. */
-  me: TaskPerson
-  ask: Ask
-  credentials: Credentials
-  /** Every list in which tasks can be made. */
-  boards(): Promise<TaskBoard[]>
-}
-
 /** How long boards count as known, in ms: some tools allow few questions about them. */
 const FRESH = 60_000
 
@@ -65,7 +53,8 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       const { rows } = await store.execute('select provider, me from task_connections where owner = ?', [owner])
       return new Map(rows.map(({ provider, me }) => [provider as TaskProvider, JSON.parse(String(me))]))
     },
-    async open(owner: ConnectionOwner, provider: TaskProvider): Promise<Connection> {
+    /** An account of a tool that lets the service in. */
+    async open(owner: ConnectionOwner, provider: TaskProvider) {
       const sql = 'select sealed, me from task_connections where owner = ? and provider = ?'
       const [row] = (await store.execute(sql, [owner, provider])).rows
       const tool = TOOLS[provider]
@@ -77,11 +66,12 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       const credentials: Credentials = JSON.parse(opened)
       const ask = askerOf(outside, tool, credentials)
       return {
-        provider,
         tool,
-        me: JSON.parse(String(row.me)),
+        /** Whose account it is. */
+        me: JSON.parse(String(row.me)) as TaskPerson,
         ask,
         credentials,
+        /** Every list in which tasks can be made. */
         boards: () => boardsOf(sealed, tool, ask),
       }
     },

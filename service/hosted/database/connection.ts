@@ -9,7 +9,7 @@ import type { Farewells } from './farewells'
 import { hashOf } from './hash'
 import { around, type keepListeners, type Listener, news } from './listeners'
 import { contentOf, parseQuery, select, sizeOf, type Window, windowOn } from './query'
-import type { Found, openRecords } from './records'
+import type { Found, Stored } from './records'
 import { partsOf, type Requests } from './requests'
 import { type LongMessage, talkOver } from './socket'
 import { asDatabaseRefusal, newLane, type Turns } from './turns'
@@ -17,7 +17,7 @@ import { DatabaseRefusal, isTooMuch, MOST_AT_ONCE, parsePath, tooMuchAtOnce } fr
 
 /** What every way into the database works with. */
 export interface Parts {
-  records: Awaited<ReturnType<typeof openRecords>>
+  records: Stored
   turns: Turns
   listeners: ReturnType<typeof keepListeners>
   requests: Requests

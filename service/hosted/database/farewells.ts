@@ -1,5 +1,5 @@
 import type { Auth } from './expression'
-import type { openRecords } from './records'
+import type { Stored } from './records'
 import type { Requests, Wanted } from './requests'
 import { draftOn } from './tree'
 import type { Lane, Turns } from './turns'
@@ -14,7 +14,7 @@ export type Farewells = ReturnType<typeof keepFarewells>
  * What clients asked to be written when their connection ends. It is stored, since the service may end first: then its
  * next start writes it.
  */
-export const keepFarewells = (records: Awaited<ReturnType<typeof openRecords>>, turns: Turns, requests: Requests) => {
+export const keepFarewells = (records: Stored, turns: Turns, requests: Requests) => {
   const cancelled = (session: string, path: Path) => {
     const place = path.join('/')
     return {

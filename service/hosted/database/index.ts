@@ -8,34 +8,14 @@ import { connect, type Parts } from './connection'
 import { keepFarewells } from './farewells'
 import { keepListeners } from './listeners'
 import { keepQuotas, QUOTA } from './quotas'
-import { keysBelow, openRecords } from './records'
+import { openRecords } from './records'
 import { partsOf, SERVICE, underRules } from './requests'
 import { answerRest } from './rest'
 import { parseRules } from './rules'
 import { FRAME } from './socket'
-import { valueAt } from './tree'
+import { keysAt, valueAt } from './tree'
 import { newLane, takeTurns } from './turns'
 import { parsePath, withLists } from './value'
-
-/** A live database that the vendor's own clients take for theirs, kept in the service's store. */
-export interface LiveDatabase {
-  /** The service's own access, for which no rules apply. Null where there is nothing, or more than `most` characters. */
-  get(path: string, most?: number): Promise<unknown>
-  /** The keys of what lies there, without reading it. */
-  names(path: string): Promise<string[]>
-  /** New data by path, all or nothing. Null deletes; server values work as for the vendor's clients. */
-  update(changes: Record<string, unknown>): Promise<void>
-  /** Replaces a value by what `change` makes of it, with no other write in between; undefined leaves it. */
-  transact(path: string, change: (old: unknown) => unknown | undefined): Promise<{ committed: boolean; value: unknown }>
-  /** Answers the upgrade of /.ws and refuses every other one. */
-  attach(server: Server): void
-  /** Answers /path.json, and gives null for other addresses. */
-  rest(request: Request): Promise<Response | null>
-  /** Ends the connections of one account, as if its devices had lost them. */
-  disconnect(uid: string): Promise<void>
-  /** Ends every connection; whatever they left to be written is stored. */
-  close(): Promise<void>
-}
 
 /** The host that clients come back to, as far as a proxy tells it. The page knows better, and stays where it is. */
 const hostOf = ({ headers }: IncomingMessage) =>
@@ -51,6 +31,7 @@ const cutOff = () => {
   return new Response(null, { status: 426, headers: { Upgrade: 'websocket' } })
 }
 
+/** A live database that the vendor's own clients take for theirs, kept in the service's store. */
 export const openLiveDatabase = async (options: {
   store: Store
   /** The parsed rules file, in the vendor's own format. */
@@ -62,7 +43,7 @@ export const openLiveDatabase = async (options: {
   /** Where the whole service counts what is unfinished. */
   memory?: Memory
   now?: () => number
-}): Promise<LiveDatabase> => {
+}) => {
   const now = options.now ?? Date.now
   const memory = options.memory ?? watchMemory()
   const records = await openRecords(options.store)
@@ -81,21 +62,22 @@ export const openLiveDatabase = async (options: {
   let closing = false
 
   return {
-    get: (path, most) =>
+    /** The service's own access, for which no rules apply. Null where there is nothing, or more than `most` characters. */
+    get: (path: string, most?: number): Promise<unknown> =>
       turns.read(newLane(), async () => {
         const place = parsePath(path)
         return most && (await records.isMore(place, most)) ? null : withLists(await valueAt(records, place))
       }),
 
-    async names(path) {
-      const below = await turns.read(newLane(), () => records.below(path))
-      return [...new Set([...below.keys()].map(place => keysBelow(path, place)[0]!))]
-    },
+    /** The keys of what lies there, without reading it. */
+    names: (path: string) => turns.read(newLane(), () => keysAt(records, parsePath(path))),
 
-    update: async changes =>
+    /** New data by path, all or nothing. Null deletes; server values work as for the vendor's clients. */
+    update: async (changes: Record<string, unknown>) =>
       turns.write(newLane(), requests.change(SERVICE, partsOf([], changes, Number.POSITIVE_INFINITY))),
 
-    async transact(path, change) {
+    /** Replaces a value by what `change` makes of it, with no other write in between; undefined leaves it. */
+    async transact(path: string, change: (old: unknown) => unknown) {
       const place = parsePath(path)
       let result = { committed: false, value: null as unknown }
       await turns.write(newLane(), async (draft, before) => {
@@ -112,7 +94,8 @@ export const openLiveDatabase = async (options: {
       return result
     },
 
-    attach(server) {
+    /** Answers the upgrade of /.ws and refuses every other one. */
+    attach(server: Server) {
       server.on('upgrade', (request, socket, head) => {
         const [path, search] = (request.url ?? '').split('?')
         if (closing || path !== '/.ws') socket.destroy()
@@ -135,13 +118,17 @@ export const openLiveDatabase = async (options: {
       })
     },
 
-    rest: async request => (request.headers.has('sec-websocket-key') ? cutOff() : answerRest(request, parts)),
+    /** Answers /path.json, and gives null for other addresses. */
+    rest: async (request: Request) =>
+      request.headers.has('sec-websocket-key') ? cutOff() : answerRest(request, parts),
 
-    async disconnect(uid) {
+    /** Ends the connections of one account, as if its devices had lost them. */
+    async disconnect(uid: string) {
       const theirs = [...connections.values()].filter(connection => connection.isOf(uid))
       await Promise.all(theirs.map(connection => connection.end()))
     },
 
+    /** Ends every connection; whatever they left to be written is stored. */
     async close() {
       closing = true
       await Promise.all([...connections.values()].map(connection => connection.end()))
@@ -149,3 +136,5 @@ export const openLiveDatabase = async (options: {
     },
   }
 }
+
+export type LiveDatabase = Awaited<ReturnType<typeof openLiveDatabase>>

@@ -21,16 +21,6 @@ export interface Records {
   sizes(places: string[]): Promise<Map<string, number>>
 }
 
-/** What is stored, which also knows by heart in which order the children of a place stand. */
-export interface Stored extends Records {
-  /** What each child of a place is ordered by: null when they are no records of their own. */
-  order(path: Path, by: Path): Promise<Map<string, Value | null> | null>
-  /** What a place and all below it take up. */
-  sizeBelow(path: Path): Promise<number>
-  /** Whether that is more than so much, without a look at all of it. */
-  isMore(path: Path, most: number): Promise<boolean>
-}
-
 /** What lies at a path. Its JSON may be long, so it comes in pieces, and each is read when it is asked for. */
 export interface Found {
   hash: string
@@ -166,7 +156,8 @@ export const openRecords = async (store: Store) => {
     return isMap(value) ? {} : value
   }
 
-  const order: Stored['order'] = async (path, by) => {
+  /** What each child of a place is ordered by: null when they are no records of their own. */
+  const order = async (path: Path, by: Path) => {
     if (path.length !== RECORD_DEPTH - 1 || by.some(key => key.includes('"'))) return null
     const place = path.join('/')
     const name = JSON.stringify([place, by])
@@ -199,7 +190,8 @@ export const openRecords = async (store: Store) => {
     return known.values
   }
 
-  const sizeBelow: Stored['sizeBelow'] = async path => {
+  /** What a place and all below it take up. */
+  const sizeBelow = async (path: Path) => {
     const place = path.slice(0, RECORD_DEPTH).join('/')
     const [sum] = await rows<{ size: number }>(
       'select total(size) size from live where path = ? or (path >= ? and path < ?)',
@@ -208,7 +200,8 @@ export const openRecords = async (store: Store) => {
     return sum!.size
   }
 
-  const isMore: Stored['isMore'] = async (path, most) => {
+  /** Whether that is more than so much, without a look at all of it. */
+  const isMore = async (path: Path, most: number) => {
     const place = path.slice(0, RECORD_DEPTH).join('/')
     const [sum] = await rows<{ size: number }>(
       `select total(size + ${OVERHEAD}) size from (
@@ -285,6 +278,9 @@ export const openRecords = async (store: Store) => {
 
   return { ...committed, order, sizeBelow, isMore, find, commit, rows }
 }
+
+/** What is stored, which also knows by heart in which order the children of a place stand. */
+export type Stored = Awaited<ReturnType<typeof openRecords>>
 
 const inGroups = <T>(list: T[]): T[][] =>
   Array.from({ length: Math.ceil(list.length / ROWS_PER_STATEMENT) }, (_, i) =>

@@ -2,7 +2,7 @@ import { isLong, rest } from '../../breath'
 import { report } from '../../log'
 import { answering, askerOf, type Share } from '../../memory'
 import { noteGrowth } from './quotas'
-import type { openRecords } from './records'
+import type { Stored } from './records'
 import { type Draft, draftOn } from './tree'
 import { DatabaseRefusal, type Path, type Value } from './value'
 
@@ -77,10 +77,7 @@ const newTurn = (end: number): GoesOn => {
  * listens to much is served no further until all of it was said, and nobody else waits for that. A writer's own news comes
  * before its answer: the vendor's clients take a value back when the answer to its write comes first.
  */
-export const takeTurns = (
-  records: Awaited<ReturnType<typeof openRecords>>,
-  tell: (writes: Change[][], say: Say) => void,
-) => {
+export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) => void) => {
   const ready = new Set<Lane>()
   let working: Promise<void> | null = null
 

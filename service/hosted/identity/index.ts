@@ -14,25 +14,6 @@ import { type IdentityOf, lifetime, openTokens } from './tokens'
 
 export { hostedVerifier, type IdentityOf } from './tokens'
 
-/** The hosted identity service's stand-in: it answers the calls of the vendor's client for accounts with a password, or with none yet. */
-export interface Identity {
-  /**
-   * Mounted at '/' of the service. The header `x-velmora-address` tells the caller's address; the service sets it, over
-   * anything that the caller sent.
-   */
-  routes: Hono
-  /** Null: forged, expired, revoked, or of a deleted account. */
-  verify(idToken: string): Promise<IdentityOf | null>
-  emailOf(uid: string): Promise<string | undefined>
-  /** Ends the sessions of an account on all devices. */
-  endSessions(uid: string): Promise<unknown>
-  /** The generation of an account's sessions that holds; none does of a deleted one. */
-  oldestSession(uid: string): Promise<number>
-  /** The accounts without credentials that nobody has used since then. */
-  unused(since: number): Promise<string[]>
-  remove(uid: string): Promise<unknown>
-}
-
 /** Who makes a call. */
 interface Caller {
   address: string
@@ -91,6 +72,7 @@ const emailTaken = (error: unknown): never => {
   throw error
 }
 
+/** The hosted identity service's stand-in: it answers the calls of the vendor's client for accounts with a password, or with none yet. */
 export const openIdentity = async ({
   store,
   secretFolder,
@@ -107,7 +89,7 @@ export const openIdentity = async ({
   /** Whether an account may not sign in. */
   isDisabled?: (uid: string) => boolean
   now?: () => number
-}): Promise<Identity> => {
+}) => {
   const accounts = await openAccounts(store)
   const tokens = openTokens(secretFolder, projectId, now)
   const attempts = openAttempts(now, isMember)
@@ -336,13 +318,20 @@ export const openIdentity = async ({
   })
 
   return {
+    /**
+     * Mounted at '/' of the service. The header `x-velmora-address` tells the caller's address; the service sets it, over
+     * anything that the caller sent.
+     */
     routes,
-    emailOf: async uid => (await accounts.byUid(uid))?.email,
+    emailOf: async (uid: string) => (await accounts.byUid(uid))?.email,
+    /** Ends the sessions of an account on all devices. */
     endSessions: accounts.endSessions,
     unused: accounts.unused,
     remove: accounts.remove,
-    oldestSession: async uid => (await accounts.byUid(uid))?.generation ?? Number.POSITIVE_INFINITY,
-    verify: async idToken => {
+    /** The generation of an account's sessions that holds; none does of a deleted one. */
+    oldestSession: async (uid: string) => (await accounts.byUid(uid))?.generation ?? Number.POSITIVE_INFINITY,
+    /** Null: forged, expired, revoked, or of a deleted account. */
+    verify: async (idToken: string): Promise<IdentityOf | null> => {
       const holder = await holderOf(idToken)
       if (typeof holder === 'string') return null
       const { account, claims } = holder
@@ -350,3 +339,5 @@ export const openIdentity = async ({
     },
   }
 }
+
+export type Identity = Awaited<ReturnType<typeof openIdentity>>
