@@ -1,35 +1,9 @@
+import { getMimeType, mimes } from 'hono/utils/mime'
+
 /** What a browser is told of files, by whoever serves them: the service, the desktop's own window, or a project's preview. */
 
-const TYPES: Record<string, string> = {
-  html: 'text/html; charset=utf-8',
-  htm: 'text/html; charset=utf-8',
-  js: 'text/javascript; charset=utf-8',
-  mjs: 'text/javascript; charset=utf-8',
-  css: 'text/css; charset=utf-8',
-  txt: 'text/plain; charset=utf-8',
-  json: 'application/json; charset=utf-8',
-  map: 'application/json; charset=utf-8',
-  webmanifest: 'application/manifest+json',
-  svg: 'image/svg+xml',
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  ico: 'image/x-icon',
-  avif: 'image/avif',
-  woff: 'font/woff',
-  woff2: 'font/woff2',
-  ttf: 'font/ttf',
-  otf: 'font/otf',
-  mp4: 'video/mp4',
-  webm: 'video/webm',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-}
-
-export const typeOf = (path: string) =>
-  TYPES[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'application/octet-stream'
+const TYPES = { ...mimes, wav: 'audio/wav' }
+export const typeOf = (path: string) => getMimeType(path, TYPES) ?? 'application/octet-stream'
 
 /** A preview runs whatever code people look at, and therefore without an origin: it reaches nothing of the program. */
 const PREVIEW = '/preview.html'
