@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { Wanted } from './completions'
+import { words } from './field'
 import { jsonIn } from './json'
 import { META_FORM, type Meta, readMeta } from './names'
 import { LANGUAGES, type Language, valuesIn } from './reply-language'
@@ -17,8 +18,6 @@ export const RATED = 300
 export const SUMMARY = 6000
 /** Characters that one summary can take in: a long conversation is summed up stretch by stretch. */
 export const STRETCH = 40_000
-
-const words = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 
 const jobs = [
   /** Names a thread after its first messages. */

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { words } from './field'
 import { isRoomCode } from './rooms'
 import { route } from './route'
 
@@ -67,7 +68,7 @@ export const sendToChat = route(
   '/chat-share/send',
   v.object({
     plataforma: v.picklist(TEAM_CHATS),
-    titulo: v.pipe(v.string(), v.maxLength(200)),
-    texto: v.pipe(v.string(), v.maxLength(2000)),
+    titulo: words(200),
+    texto: words(2000),
   }),
 ).answers()

@@ -1,5 +1,8 @@
 import * as v from 'valibot'
 
+/** A text of a request as it is. */
+export const words = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
+
 /**
  * What people type into a field of a request, with the ends trimmed. It stands apart from `text.ts`, of which the page would
  * load it too.

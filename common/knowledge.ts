@@ -1,10 +1,10 @@
 import * as v from 'valibot'
-import { From } from './field'
+import { From, words } from './field'
 import { type Refused, route } from './route'
 import type { Saved } from './saved'
 
-const ProjectId = v.pipe(v.string(), v.maxLength(60))
-const DocKey = v.pipe(v.string(), v.maxLength(100))
+const ProjectId = words(60)
+const DocKey = words(100)
 
 /** A knowledge base that an organisation shares, or that one person keeps. */
 export interface KnowledgeProject {
@@ -129,10 +129,9 @@ export const transferKnowledge = route(
 ).answers<{ nodes: number; edges: number }>()
 
 /** What a project knows about a question, as text for a model; empty when nothing. */
-export const queryKnowledge = route(
-  '/knowledge/query',
-  v.object({ ...project, query: v.pipe(v.string(), v.maxLength(1_000_000)) }),
-).answers<{ texto: string }>()
+export const queryKnowledge = route('/knowledge/query', v.object({ ...project, query: words(1_000_000) })).answers<{
+  texto: string
+}>()
 
 /** The concepts that one document speaks of, and how they hang together. */
 export interface KnowledgeGraph {
@@ -181,14 +180,14 @@ export const uploadDocument = route(
     threadId: v.optional(v.number()),
     projectId: v.optional(ProjectId),
     filename: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(300, 'O nome do arquivo é longo demais.')),
-    mimeType: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+    mimeType: v.optional(words(200), ''),
     /** The document's bytes in base64, or the address of a page that the service fetches itself. */
     content: v.optional(v.string()),
-    url: v.optional(v.pipe(v.string(), v.maxLength(4000))),
+    url: v.optional(words(4000)),
     /** The keys of documents in whose place it comes, such as older versions of it. */
     replaces: v.optional(v.pipe(v.array(DocKey), v.maxLength(1000))),
     /** What the person's own directives say about analyses. */
-    skillsTexto: v.optional(v.pipe(v.string(), v.maxLength(100_000))),
+    skillsTexto: v.optional(words(100_000)),
     /** The language that people ask in. */
     lang: v.fallback(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt'),
     /** Stands in for the analysis that people read, such as the transcript of a conversation. */

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { text } from './field'
+import { text, words } from './field'
 import { type Refused, route } from './route'
 
 /** One registered model API, as its owner and the page see it. Its key is never part of it. */
@@ -61,8 +61,8 @@ export const features = route('/me/features', v.object({})).answers<AccountFeatu
 
 /** The AI chosen for a kind of work: a registry id, empty for no choice, and a model, empty for the API's standard one. */
 const AiModeChoice = v.object({
-  p: v.optional(v.pipe(v.string(), v.maxLength(60)), ''),
-  m: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+  p: v.optional(words(60), ''),
+  m: v.optional(words(200), ''),
 })
 export type AiModeChoice = v.InferOutput<typeof AiModeChoice>
 

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { words } from './field'
 import { route } from './route'
 
 /** Work that an API goes on with after its answer. */
@@ -40,7 +41,7 @@ export const makePicture = route(
     ),
     /** Empty: the first picture API of the account. */
     provider: v.optional(v.string(), ''),
-    model: v.optional(v.pipe(v.string(), v.maxLength(200)), ''),
+    model: v.optional(words(200), ''),
   }),
 ).answers<{ imageUrl: string } | PictureTask>()
 

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import { words } from './field'
 import { route } from './route'
 
 const Token = v.pipe(v.string(), v.regex(/^[A-Za-z\d]{1,64}$/))
-const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 
 /** What strangers read of a message. Whatever else its record has stays with its owner. */
 const PublicMessage = v.object({ role: v.picklist(['user', 'ai']), content: v.string() })
@@ -23,10 +23,10 @@ export const publishThread = route(
   '/public/thread-publish',
   v.object({
     /** The number that the thread was made with. */
-    threadId: text(40),
-    title: text(1000),
-    desc: text(5000),
-    updatedAt: text(100),
+    threadId: words(40),
+    title: words(1000),
+    desc: words(5000),
+    updatedAt: words(100),
     messages: v.array(PublicMessage),
     /** Whether the thread has a copy already, as far as this device knows. */
     renovar: v.boolean(),
