@@ -50,6 +50,17 @@ export const Id = v.pipe(v.union([v.string(), v.number()]), v.transform(String))
 export const Text = v.nullish(v.string(), '')
 export const listOf = <S extends v.GenericSchema>(entry: S) => v.nullish(v.array(entry), [])
 export const Named = v.object({ id: Id, name: Text })
+/** The same where a tool calls it a title. */
+export const Titled = v.pipe(
+  v.object({ id: Id, title: Text }),
+  v.transform(({ id, title }) => ({ id, name: title })),
+)
+/** Somebody, by what a tool calls their id, their name, and what it tells people apart by. */
+export const personBy = (id: string, fullName: string, username: string) =>
+  v.pipe(
+    v.object({ [id]: Id, [fullName]: Text, [username]: Text }),
+    v.transform(found => ({ id: found[id], fullName: found[fullName], username: found[username] })),
+  )
 
 /** Asks a tool that speaks GraphQL, at its one address. */
 export const graph = async <S extends v.GenericSchema>(

@@ -1,10 +1,7 @@
 import * as v from 'valibot'
-import { forEach, Id, listOf, MOST_BOARDS, Named, noonOf, parted, Text, type Tool, within } from '../tool'
+import { forEach, Id, listOf, MOST_BOARDS, Named, noonOf, parted, personBy, Text, type Tool, within } from '../tool'
 
-const User = v.pipe(
-  v.object({ id: Id, username: Text, email: Text }),
-  v.transform(({ id, username, email }) => ({ id, fullName: username, username: email })),
-)
+const User = personBy('id', 'username', 'email')
 const Teams = v.object({ teams: listOf(v.object({ id: Id, members: listOf(v.object({ user: User })) })) })
 const Lists = v.object({ lists: listOf(Named) })
 const Folders = v.object({ folders: listOf(v.object({ name: Text, lists: listOf(Named) })) })

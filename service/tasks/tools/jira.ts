@@ -1,16 +1,20 @@
 import * as v from 'valibot'
 import { Refusal } from '../../api/refusal'
 import { blocksOf, type Span } from '../markdown'
-import { type Credentials, forEach, Id, listOf, listsWithin, MOST_BOARDS, parted, Text, type Tool } from '../tool'
+import {
+  type Credentials,
+  forEach,
+  Id,
+  listOf,
+  listsWithin,
+  MOST_BOARDS,
+  parted,
+  personBy,
+  Text,
+  type Tool,
+} from '../tool'
 
-const User = v.pipe(
-  v.object({ accountId: Id, displayName: Text, emailAddress: Text }),
-  v.transform(({ accountId, displayName, emailAddress }) => ({
-    id: accountId,
-    fullName: displayName,
-    username: emailAddress,
-  })),
-)
+const User = personBy('accountId', 'displayName', 'emailAddress')
 
 /** The vendor's own host for what the person typed: a whole address, the host, or just its first part. */
 const siteOf = ({ domain }: Credentials) => {

@@ -1,10 +1,7 @@
 import * as v from 'valibot'
-import { allPages, graph, Id, listOf, listsWithin, Named, parted, Text, type Tool } from '../tool'
+import { allPages, graph, Id, listOf, listsWithin, Named, parted, personBy, Text, type Tool } from '../tool'
 
-const User = v.pipe(
-  v.object({ id: Id, name: Text, displayName: Text }),
-  v.transform(({ id, name, displayName }) => ({ id, fullName: name, username: displayName })),
-)
+const User = personBy('id', 'name', 'displayName')
 const Team = v.object({ id: Id, name: Text, states: v.object({ nodes: listOf(Named) }) })
 
 /** Its boards are teams, and their lists are the states of an issue. */

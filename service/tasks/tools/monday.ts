@@ -1,23 +1,10 @@
 import * as v from 'valibot'
 import { Refusal } from '../../api/refusal'
 import { htmlOf } from '../markdown'
-import { allPages, graph, Id, listOf, listsWithin, parted, Text, type Tool } from '../tool'
+import { allPages, graph, Id, listOf, listsWithin, parted, personBy, Text, Titled, type Tool } from '../tool'
 
-const User = v.pipe(
-  v.object({ id: Id, name: Text, email: Text }),
-  v.transform(({ id, name, email }) => ({ id, fullName: name, username: email })),
-)
-const Board = v.object({
-  id: Id,
-  name: Text,
-  type: Text,
-  groups: listOf(
-    v.pipe(
-      v.object({ id: Id, title: Text }),
-      v.transform(({ id, title }) => ({ id, name: title })),
-    ),
-  ),
-})
+const User = personBy('id', 'name', 'email')
+const Board = v.object({ id: Id, name: Text, type: Text, groups: listOf(Titled) })
 
 const PAGE = 100
 const ITEM = `mutation ($board: ID!, $group: String, $name: String!, $columns: JSON) {

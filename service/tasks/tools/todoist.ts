@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { type Ask, allPages, Id, listOf, listsWithin, parted, Text, type Tool } from '../tool'
+import { type Ask, allPages, Id, listOf, listsWithin, parted, personBy, Text, type Tool } from '../tool'
 
 const Entry = v.object({ id: Id, name: Text, project_id: v.nullish(Id) })
 
@@ -16,10 +16,7 @@ export const todoist: Tool = {
   base: () => 'https://api.todoist.com/api/v1',
   headers: ({ token }) => ({ Authorization: `Bearer ${token}` }),
   longest: 16_383,
-  async me(ask) {
-    const { id, full_name, email } = await ask('/user', v.object({ id: Id, full_name: Text, email: Text }))
-    return { id, fullName: full_name, username: email }
-  },
+  me: ask => ask('/user', personBy('id', 'full_name', 'email')),
   async boards(ask) {
     const [projects, sections] = await Promise.all([all(ask, '/projects'), all(ask, '/sections')])
     return projects.map(({ id, name }) => {

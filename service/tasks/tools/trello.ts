@@ -1,7 +1,7 @@
 import * as v from 'valibot'
-import { Id, listOf, Named, noonOf, Text, type Tool } from '../tool'
+import { Id, listOf, Named, noonOf, personBy, Text, type Tool } from '../tool'
 
-const Member = v.object({ id: Id, fullName: Text, username: Text })
+const Member = personBy('id', 'fullName', 'username')
 
 export const trello: Tool = {
   name: 'Trello',

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { htmlOf } from '../markdown'
-import { type Ask, forEach, Id, listOf, MOST_BOARDS, Text, type Tool } from '../tool'
+import { type Ask, forEach, Id, listOf, MOST_BOARDS, Text, Titled, type Tool } from '../tool'
 
 const Contact = v.pipe(
   v.object({ id: Id, firstName: Text, lastName: Text, profiles: listOf(v.object({ email: Text })) }),
@@ -9,10 +9,6 @@ const Contact = v.pipe(
     fullName: `${firstName} ${lastName}`.trim(),
     username: profiles[0]?.email ?? '',
   })),
-)
-const Titled = v.pipe(
-  v.object({ id: Id, title: Text }),
-  v.transform(({ id, title }) => ({ id, name: title })),
 )
 
 const read = async <S extends v.GenericSchema>(ask: Ask, path: string, entry: S, query = {}) =>
