@@ -66,7 +66,7 @@ export const openLiveDatabase = async (options: {
     get: (path: string, most?: number): Promise<unknown> =>
       turns.read(newLane(), async () => {
         const place = parsePath(path)
-        return most && (await records.isMore(place, most)) ? null : withLists(await valueAt(records, place))
+        return most && (await records.sizeBelow(place, most)) > most ? null : withLists(await valueAt(records, place))
       }),
 
     /** The keys of what lies there, without reading it. */

@@ -95,9 +95,9 @@ export const select = async (records: Stored, path: Path, query: Query): Promise
   const ranks = (await ranksOf(records, path, query)).filter(rank => inRange(query, rank))
   const children: Child[] = []
   let room = MOST_AT_ONCE
-  const isMuch = (await records.sizeBelow(path)) > room
+  const isMuch = (await records.sizeBelow(path, room)) > room
   for (const rank of limited(query, ranks)) {
-    if (isMuch) room -= await records.sizeBelow([...path, rank.key])
+    if (isMuch) room -= await records.sizeBelow([...path, rank.key], room)
     if (room < 0) throw tooMuchAtOnce()
     children.push({ ...rank, content: (await valueAt(records, [...path, rank.key]))! })
   }

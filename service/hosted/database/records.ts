@@ -190,18 +190,8 @@ export const openRecords = async (store: Store) => {
     return known.values
   }
 
-  /** What a place and all below it take up. */
-  const sizeBelow = async (path: Path) => {
-    const place = path.slice(0, RECORD_DEPTH).join('/')
-    const [sum] = await rows<{ size: number }>(
-      'select total(size) size from live where path = ? or (path >= ? and path < ?)',
-      [place, ...range(place)],
-    )
-    return sum!.size
-  }
-
-  /** Whether that is more than so much, without a look at all of it. */
-  const isMore = async (path: Path, most: number) => {
+  /** What a place and all below it take up. Of what is more than `most`, not all is looked at. */
+  const sizeBelow = async (path: Path, most: number) => {
     const place = path.slice(0, RECORD_DEPTH).join('/')
     const [sum] = await rows<{ size: number }>(
       `select total(size + ${OVERHEAD}) size from (
@@ -209,7 +199,7 @@ export const openRecords = async (store: Store) => {
       )`,
       [place, ...range(place)],
     )
-    return sum!.size > most
+    return sum!.size
   }
 
   const reorder = (changes: ReadonlyMap<string, Value | null>) => {
@@ -276,7 +266,7 @@ export const openRecords = async (store: Store) => {
     for (const { place, value, text } of kept) remember(place, value, text.length + OVERHEAD)
   }
 
-  return { ...committed, order, sizeBelow, isMore, find, commit, rows }
+  return { ...committed, order, sizeBelow, find, commit, rows }
 }
 
 /** What is stored, which also knows by heart in which order the children of a place stand. */

@@ -81,7 +81,7 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
         const keys = shallow ? await keysAt(records, path) : []
         if (keys.length) return Object.fromEntries(keys.map(key => [key, true]))
         if (query) return contentOf(await select(records, path, query))
-        if (await records.isMore(path, MOST_AT_ONCE)) throw tooMuchAtOnce()
+        if ((await records.sizeBelow(path, MOST_AT_ONCE)) > MOST_AT_ONCE) throw tooMuchAtOnce()
         return valueAt(records, path)
       })
       const isPlain = shallow || params.get('format') === 'export'
