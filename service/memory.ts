@@ -1,18 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { networksOf } from './caller'
 
-/** What this program keeps in memory for one request or connection and hasn't dealt with yet, in bytes that really came. */
-export interface Share {
-  /** Adds to it, or takes from it. */
-  hold(size: number): void
-  /** Gives back all that came so far. */
-  letGo(): void
-  /** From now on it counts for an account that was let in; null: for its network again. */
-  belongTo(account: string | null): void
-  whose(): Asker
-  end(): void
-}
-
 interface Part {
   size: number
   /** Ends what it is held for. */
@@ -68,8 +56,11 @@ export const watchMemory = (most = MOST) => {
     }
   }
 
-  /** `address` is where it comes from. */
-  const open = (address: string, drop: () => void): Share => {
+  /**
+   * What this program keeps in memory for one request or connection and hasn't dealt with yet, in bytes that really came.
+   * `address` is where it comes from.
+   */
+  const open = (address: string, drop: () => void) => {
     const networks = networksOf(address)
     let account: string | null = null
     let isOpen = true
@@ -83,6 +74,7 @@ export const watchMemory = (most = MOST) => {
     const whose = (): Asker =>
       account ? { kind: 'accounts', name: account } : { kind: 'strangers', name: networks[0]!.name }
 
+    /** Adds to it, or takes from it. */
     const hold = (size: number) => {
       if (!isOpen) return
       const { kind } = whose()
@@ -107,8 +99,10 @@ export const watchMemory = (most = MOST) => {
 
     return {
       hold,
+      /** Gives back all that came so far. */
       letGo: () => hold(CONNECTION - part.size),
-      belongTo(uid) {
+      /** From now on it counts for an account that was let in; null: for its network again. */
+      belongTo(uid: string | null) {
         const { size } = part
         hold(-size)
         account = uid
@@ -123,6 +117,7 @@ export const watchMemory = (most = MOST) => {
 }
 
 export type Memory = ReturnType<typeof watchMemory>
+export type Share = ReturnType<Memory['open']>
 
 /** The share of the request that is being answered: whatever the answer gathers on its way counts for it. */
 export const answering = new AsyncLocalStorage<Share>()

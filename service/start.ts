@@ -50,19 +50,6 @@ import { claimFolder, closeStore, openStore } from './store'
 import { addTasks } from './tasks'
 import { type GuestAccounts, keepTidy } from './tidy'
 
-export interface Service {
-  url: string
-  /** The code for the first administrator, as long as the platform has none. */
-  invite: string | null
-  /** The parts that tests look into. */
-  backend: Backend
-  /** Removes what nobody sees any more, as it does by itself once a day. */
-  tidy(): Promise<void>
-  /** The addresses of all its routes. */
-  routes: string[]
-  close(): Promise<void>
-}
-
 const listen = (server: Server, { PORT, HOST }: Settings) =>
   new Promise<void>((done, fail) => {
     server.once('error', (error: NodeJS.ErrnoException) => {
@@ -114,7 +101,7 @@ const STANDSTILL = 30_000
 const LONG = 64 * 1024
 
 /** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
-export const startService = async (settings: Settings, pageFolder: string): Promise<Service> => {
+export const startService = async (settings: Settings, pageFolder: string) => {
   checkFolder(settings.data)
   let open = (_: RequestListener) => {}
   const opened = new Promise<RequestListener>(done => {
@@ -274,9 +261,13 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
   const host = ['0.0.0.0', '::'].includes(settings.HOST) ? '127.0.0.1' : settings.HOST
   return {
     url: `http://${host.includes(':') ? `[${host}]` : host}:${address.port}`,
+    /** The code for the first administrator, as long as the platform has none. */
     invite,
+    /** The parts that tests look into. */
     backend,
+    /** Removes what nobody sees any more, as it does by itself once a day. */
     tidy: tidying.tidy,
+    /** The addresses of all its routes. */
     routes: app.routes.map(({ path }) => path),
     async close() {
       const closed = new Promise(done => server.close(done))
@@ -293,3 +284,5 @@ export const startService = async (settings: Settings, pageFolder: string): Prom
     },
   }
 }
+
+export type Service = Awaited<ReturnType<typeof startService>>

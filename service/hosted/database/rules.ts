@@ -14,13 +14,6 @@ interface Place {
 
 export type Look = (side: Side, path: Path) => Promise<Shape>
 
-export interface Rules {
-  /** False when no rule can allow a write there, whatever is written and whatever the tree holds. */
-  mightWrite(auth: Auth, path: Path, now: number): boolean
-  mayRead(auth: Auth, path: Path, now: number, look: Look): Promise<boolean>
-  mayWrite(auth: Auth, changes: { path: Path; value: Value | null }[], now: number, look: Look): Promise<boolean>
-}
-
 const parsePlace = (source: unknown, where: string, wildcards: string[]): Place => {
   const wrong = (problem: string): never => {
     throw new Error(`Access rules, ${where}: ${problem}`)
@@ -60,7 +53,7 @@ const spotBelow = ({ place, at, wildcards }: Spot, key: string): Spot | null => 
 }
 
 /** Reads a rules file in the hosted database's own format. */
-export const parseRules = (file: unknown): Rules => {
+export const parseRules = (file: unknown) => {
   const root = parsePlace((file as { rules?: unknown } | null)?.rules, 'rules', [])
 
   const alongPath = (path: Path): Spot[] => {
@@ -136,13 +129,14 @@ export const parseRules = (file: unknown): Rules => {
   }
 
   return {
-    mightWrite: (auth, path, now) =>
+    /** False when no rule can allow a write there, whatever is written and whatever the tree holds. */
+    mightWrite: (auth: Auth, path: Path, now: number) =>
       alongPath(path).some(spot => {
         const rule = spot.place['.write']
         return !!rule && mightHold(rule, spot, auth, now)
       }),
-    mayRead: (auth, path, now, look) => grants('.read', auth, path, now, look),
-    async mayWrite(auth, changes, now, look) {
+    mayRead: (auth: Auth, path: Path, now: number, look: Look) => grants('.read', auth, path, now, look),
+    async mayWrite(auth: Auth, changes: { path: Path; value: Value | null }[], now: number, look: Look) {
       for (const { path, value } of changes) {
         if (!(await grants('.write', auth, path, now, look))) return false
         // Deleting needs no valid data. Anything else must leave valid data above it too.
@@ -156,3 +150,5 @@ export const parseRules = (file: unknown): Rules => {
     },
   }
 }
+
+export type Rules = ReturnType<typeof parseRules>
