@@ -1,3 +1,4 @@
+import { newLine } from '../common/line'
 import { askerOf } from './memory'
 
 /** When the work that is being done now first asked for how long; 0 after a break. */
@@ -79,11 +80,11 @@ export const inPieces = async <Done>(work: Generator<unknown, Done>): Promise<Do
   }
 }
 
-let line: Promise<unknown> = Promise.resolve()
+const line = newLine()
 
 /** Does one job after the other, in the order in which they come, with a rest in between when it is time. */
-export const inLine = <T>(job: () => T): Promise<T> => {
-  const done = line.then(() => (isLong() ? rest() : undefined)).then(job)
-  line = done.catch(() => {})
-  return done
-}
+export const inLine = <T>(job: () => T) =>
+  line(async () => {
+    if (isLong()) await rest()
+    return job()
+  })

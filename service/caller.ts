@@ -33,10 +33,8 @@ const LOOPBACK = /^(::ffff:)?127\.|^::1$/
 const isForwarded = ({ headers }: IncomingMessage) =>
   Object.keys(headers).some(name => /^(forwarded|x-forwarded-.+|x-real-ip)$/.test(name))
 
+/** Whether a name for this machine is one that only others use. */
 const isForeign = (host = '') => !/^((.+\.)?localhost|127\.[\d.]+|\[::1\]|)(:\d+)?$/i.test(host)
-
-/** Whether somebody called this machine by a name that only others use for it. */
-const hasForeignName = ({ headers }: IncomingMessage) => isForeign(headers.host)
 
 /** Whether a proxy passes on a page's request without a word of whose it is. Many replace the name, and none the page's. */
 const isUnnamed = ({ headers }: IncomingMessage) =>
@@ -72,7 +70,7 @@ export const receiveFor = (settings: Settings) => {
       )
     }
     markAddress(request, proxied)
-    if (known || !(isForwarded(request) || (settings.privateModels && hasForeignName(request)))) return
+    if (known || !(isForwarded(request) || (settings.privateModels && isForeign(request.headers.host)))) return
     known = true
     const isForbidden = settings.privateModels && settings.MODEL_PRIVATE !== '1'
     if (isForbidden) settings.privateModels = false

@@ -225,16 +225,12 @@ export const openRegistry = async ({
       throw new Refusal(400, 'O endereço desta API mudou: digite a chave de novo.')
     }
     const sealed = apiKey ? keys.seal(apiKey, url.host) : (old?.sealed_key ?? null)
-    const record: Kept = { ...given }
-    if (before && sameHost && before.kind === given.kind) {
-      const { listed, modelsCheckedAt, modelsRefreshedAt, modelUpdate } = before
-      const { modelsRefreshError, modelsRefreshValues } = before
-      Object.assign(record, { listed, modelsCheckedAt, modelsRefreshedAt, modelUpdate })
-      // At each start the log says what is wrong with the setup.
-      if (!fromSetup) Object.assign(record, { modelsRefreshError, modelsRefreshValues })
-      // Who names no models has those of the list, also while it can't be read.
-      if (listed && !given.models.length) Object.assign(record, withModels(record, listed))
-    }
+    // What its own list said stays.
+    const record: Kept = { ...(sameHost && before.kind === given.kind && before), ...given }
+    // At each start the log says what is wrong with the setup.
+    if (fromSetup) Object.assign(record, { modelsRefreshError: undefined, modelsRefreshValues: undefined })
+    // Who names no models has those of the list, also while it can't be read.
+    if (record.listed && !given.models.length) Object.assign(record, withModels(record, record.listed))
     if (old) {
       await store.execute(
         `update model_apis set record = ?, sealed_key = ?, from_setup = ?, version = version + 1, checked_at = ?

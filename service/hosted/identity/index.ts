@@ -27,7 +27,7 @@ interface Caller {
 const recent = 300
 
 /** The client makes its `auth/…` code from the part before " : " and shows the rest as the message. */
-const refusal = (message: string, status: 400 | 413 = 400) => new HTTPException(status, { message })
+const refusal = (message: string) => new HTTPException(400, { message })
 
 const answerError = (c: Context, status: 400 | 413, message: string) =>
   c.json({ error: { code: status, message, errors: [{ message, domain: 'global', reason: 'invalid' }] } }, status)
@@ -269,7 +269,7 @@ export const openIdentity = async ({
   const routes = new Hono()
 
   routes.onError((error, c) => {
-    if (error instanceof HTTPException) return answerError(c, error.status as 400 | 413, error.message)
+    if (error instanceof HTTPException) return answerError(c, 400, error.message)
     report('[identity]', error)
     // The client signs a person out over any code that it can read here. Without one it reports a network failure.
     return c.text('The identity service failed', 500)
