@@ -10,7 +10,7 @@ import { inPieces, isLong, rest } from '../breath'
 import { readJson } from '../json'
 import { answering } from '../memory'
 import { complaintOf, refusalByModel } from './complaint'
-import { nonsense, readText } from './outside'
+import { brokenOff, nonsense, readText } from './outside'
 import type { UsableApi } from './registry'
 import { type Ask, askApi } from './relay'
 import type { Answered } from './spending'
@@ -27,8 +27,6 @@ const LINGERING = 1000
 
 /** Characters of a streamed answer that are read at once. */
 const SOME = 16 * 1024
-
-const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
 
 /** What a streamed answer says to whoever reads it. */
 export interface Form {

@@ -97,6 +97,8 @@ const unreachable = (error: NodeJS.ErrnoException) =>
     0,
   )
 
+export const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
+
 /** An answer's body as it comes, for who keeps it. A connection that breaks fails in words that people read. */
 async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
   const share = answering.getStore()
@@ -106,7 +108,7 @@ async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
       yield piece
     }
   } catch (error) {
-    throw error instanceof Refusal ? error : new Refusal(424, 'A resposta da API parou no meio.')
+    throw error instanceof Refusal ? error : brokenOff()
   }
 }
 

@@ -70,12 +70,8 @@ export const keepFarewells = (records: Stored, turns: Turns, requests: Requests)
       const { auth } = rows.find(row => row.request === request)!
       return turns.write(lane, requests.change(JSON.parse(auth), parts))
     })
-    const done = turns.write(lane, async draft => {
-      draft.also.push(cancelled(session, []))
-      return []
-    })
     // The rules may refuse by now what they allowed then, and whoever asked has gone.
-    await Promise.allSettled([...writes, done])
+    await Promise.allSettled([...writes, cancel(lane, session, [])])
   }
 
   const carryOutLeftOver = async (lane: Lane) => {

@@ -32,7 +32,14 @@ const cutOff = () => {
 }
 
 /** A live database that the vendor's own clients take for theirs, kept in the service's store. */
-export const openLiveDatabase = async (options: {
+export const openLiveDatabase = async ({
+  store,
+  rules,
+  verify,
+  quotaOf = () => QUOTA,
+  memory = watchMemory(),
+  now = Date.now,
+}: {
   store: Store
   /** The parsed rules file, in the vendor's own format. */
   rules: unknown
@@ -44,15 +51,13 @@ export const openLiveDatabase = async (options: {
   memory?: Memory
   now?: () => number
 }) => {
-  const now = options.now ?? Date.now
-  const memory = options.memory ?? watchMemory()
-  const records = await openRecords(options.store)
-  const quotas = await keepQuotas(options.store, options.quotaOf ?? (() => QUOTA))
-  const requests = underRules(parseRules(options.rules), quotas, now)
+  const records = await openRecords(store)
+  const quotas = await keepQuotas(store, quotaOf)
+  const requests = underRules(parseRules(rules), quotas, now)
   const listeners = keepListeners(records)
   const turns = takeTurns(records, listeners.tell)
   const farewells = keepFarewells(records, turns, requests)
-  const parts: Parts = { records, turns, listeners, requests, farewells, memory, verify: options.verify, now }
+  const parts: Parts = { records, turns, listeners, requests, farewells, memory, verify, now }
   await farewells.carryOutLeftOver(newLane())
 
   const connections = new Map<string, ReturnType<typeof connect>>()
