@@ -1,34 +1,21 @@
-import type { Language } from '../../common/reply-language'
-
 /** What the demonstration model says to somebody who asks the concierge. */
-export interface Said {
-  /** What only this language has: its letters, or words that the others don't share. */
-  spoken: RegExp
-  /** It begins to do something. */
-  begins: string
-  done: string
-  /** It did what it could of a longer request. `{rest}` is what it couldn't, in the person's words. */
-  partly: string
-  failed: string
-  /** A card waits for the person's click. */
-  waits: string
-  /** It understood nothing else, and shows what it follows. */
-  able: string
-  /** Answers to the questions that the page itself suggests, by what they are about. */
-  how: Record<'thread' | 'remove' | 'rename' | 'knowledge' | 'coop' | 'publish' | 'modes', string>
-}
-
-export const SAID: Record<Language, Said> = {
+export const SAID = {
   pt: {
+    /** What only this language has: its letters, or words that the others don't share. */
     spoken:
       /(?<!\p{L})(?:olá|oi|como|crie|cria|uma?|abra|mova|pasta|projeto|você|não|busque|apague|exclua|renomeie|as|os|isso|esta|minhas?|onde|obrigad[oa])(?!\p{L})|ç|ã|õ/giu,
+    /** It begins to do something. */
     begins: 'Certo, é para já.',
     done: 'Pronto, está feito.',
+    /** It did what it could of a longer request. `{rest}` is what it couldn't, in the person's words. */
     partly:
       'Fiz uma parte. Isto eu não sei fazer, pois sou só o **modelo de demonstração**: "{rest}". Com uma API em **Configurações → IA**, o Concierge faz o pedido inteiro.',
     failed: 'Não deu certo: veja o motivo no cartão da ação e peça de novo.',
+    /** A card waits for the person's click. */
     waits: 'Falta o seu clique: veja no cartão o que vai aonde, e clique em **Executar**.',
+    /** It understood nothing else, and shows what it follows. */
     able: 'Sou o **modelo de demonstração**, que trabalha por regras. Para conversar de verdade, adicione uma API em **Configurações → IA**. Até lá, sigo pedidos simples como estes:\n\n- Crie um projeto Viagem\n- Mova a thread Lisboa para o projeto Viagem\n- Crie uma nova thread\n- Busque preços\n- Envie o prompt Olá\n- Abra as configurações',
+    /** Answers to the questions that the page itself suggests, by what they are about. */
     how: {
       thread:
         'Clique em **Nova thread**, no topo, e escolha **Sincronizada** (IA na nuvem) ou **Modo Cofre** (só neste aparelho). Se quiser, peça "crie uma nova thread" e eu faço.',
@@ -141,3 +128,5 @@ export const SAID: Record<Language, Said> = {
     },
   },
 }
+
+export type Said = typeof SAID.pt

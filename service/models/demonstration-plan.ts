@@ -1,16 +1,8 @@
 import type { ModelMessage } from '../../common/chat'
-import type { Language } from '../../common/reply-language'
 import { textOf } from './message'
 
 /** A plan by rule, in the words of one language. `{subject}` is what the request is about. */
-export interface PlanWords {
-  approach: string
-  branches: [name: string, detail: string][]
-  questions: string[]
-  steps: string[]
-}
-
-export const PLANS: Record<Language, PlanWords> = {
+export const PLANS = {
   pt: {
     approach:
       'Plano de demonstração, feito por regras: olhar "{subject}" por três lados e juntar tudo em uma decisão. Edite o que quiser antes de executar.',
@@ -72,7 +64,7 @@ export const wantsPlan = (messages: ModelMessage[]) =>
   messages.some(message => message.role === 'system' && textOf(message).includes('MODO ESTRUTURA'))
 
 /** The JSON that the page reads. A request that names a branch of the plan before it deepens that one. */
-export const planFor = (words: PlanWords, subject: string, asked: string, instructions: ModelMessage[]) => {
+export const planFor = (words: typeof PLANS.pt, subject: string, asked: string, instructions: ModelMessage[]) => {
   const fill = (text: string) => text.replaceAll('{subject}', subject)
   const known = instructions.flatMap(
     message =>

@@ -1,6 +1,5 @@
 import type { Completion, Tool } from '../../common/completions'
 import { jsonIn } from '../../common/json'
-import type { Language } from '../../common/reply-language'
 import { beginning } from '../../common/text'
 import { readJson } from '../json'
 import { withoutData } from './message'
@@ -9,12 +8,7 @@ import { withoutData } from './message'
  * What the demonstration model says when it may call tools. `{tools}` are their names, `{script}` shows how several are
  * called, `{results}` is what they gave.
  */
-export interface ToolWords {
-  unused: string
-  used: string
-}
-
-export const TOOLS: Record<Language, ToolWords> = {
+export const TOOLS = {
   pt: {
     unused:
       'Sou o **modelo de demonstração**, que trabalha por regras. Escreva o nome de uma ferramenta no seu pedido e eu proponho a chamada. Estas estão online:\n\n{tools}\n\nPara vários passos, escreva uma chamada por linha, com os argumentos em JSON:\n\n{script}',
@@ -92,7 +86,7 @@ const scriptIn = (asked: string, tools: Tool[]): Call[] =>
 
 /** Follows the request's script, or calls the tools that it names, all at once; and then shows what they gave. */
 export const demonstrateTools = (
-  { unused, used }: ToolWords,
+  { unused, used }: typeof TOOLS.pt,
   closing: string,
   messages: { role: string; content: string }[],
   offered: Tool[],

@@ -1,26 +1,7 @@
-import type { Language } from '../../common/reply-language'
-
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
-export interface Words {
-  /** How the page's reply-language paragraph calls this language. */
-  asked: RegExp
-  greeting: string
-  intro: string
-  picture: string
-  code: string
-  how: string
-  steps: string[]
-  seen: string
-  table: [string, string]
-  rows: [words: string, characters: string, turns: string, pictures: string]
-  options: string[]
-  summary: string
-  thoughts: string[]
-  untitled: string
-}
-
-export const WORDS: Record<Language, Words> = {
+export const WORDS = {
   pt: {
+    /** How the page's reply-language paragraph calls this language. */
     asked: /portugu[eê]s|portuguese|португальск|葡萄牙语/i,
     greeting: 'Olá! Que bom ter você aqui.',
     intro:
@@ -164,3 +145,5 @@ export const WORDS: Record<Language, Words> = {
     untitled: '第一次对话',
   },
 }
+
+export type Words = typeof WORDS.pt
