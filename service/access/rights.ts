@@ -20,13 +20,6 @@ export interface Layers {
   ceiling?: Limits
 }
 
-/** What somebody may use, all layers taken together. A budget of 0 has no end. */
-export interface Rights {
-  features: Record<IntegrationId, boolean>
-  quota(api: string): Grant
-  mayUse(api: Pick<ModelProvider, 'id' | 'kind'>): boolean
-}
-
 const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
 
 /** The smaller of two budgets, where 0 is the largest of all. */
@@ -43,14 +36,15 @@ export const under = (grant: Grant, ceiling: Grant = OPEN): Grant => ({
 export const exceptions = (own: Grants, role: Grants = {}): Grants =>
   Object.fromEntries(Object.entries(own).filter(([api, grant]) => !isDeepStrictEqual(grant, role[api] ?? OPEN)))
 
-export const combine = ({ own, role, standard, ceiling }: Layers): Rights => {
+/** What somebody may use, all layers taken together. A budget of 0 has no end. */
+export const combine = ({ own, role, standard, ceiling }: Layers) => {
   const quota = (api: string) => under(own.grants[api] ?? role?.grants[api] ?? OPEN, ceiling?.grants[api])
   const isOn = (id: IntegrationId) =>
     (own.features[id] ?? role?.features[id] ?? standard[id] ?? true) && ceiling?.features[id] !== false
   return {
     quota,
-    features: Object.fromEntries(INTEGRATIONS.map(({ id }) => [id, isOn(id)])) as Rights['features'],
-    mayUse: ({ id, kind }) =>
+    features: Object.fromEntries(INTEGRATIONS.map(({ id }) => [id, isOn(id)])) as Record<IntegrationId, boolean>,
+    mayUse: ({ id, kind }: Pick<ModelProvider, 'id' | 'kind'>) =>
       quota(id).enabled && (kind !== 'image' || quota('image').enabled) && (kind !== 'code' || isOn('code')),
   }
 }
