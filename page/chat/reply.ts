@@ -6,7 +6,7 @@ import { state } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 import { clockOf } from '../threads/changes'
 import { addLog } from '../threads/log'
-import { type ChatMessage, cutShort, hasFailed, newMessage, replaceFields } from '../threads/message'
+import { type ChatMessage, cutShort, hasFailed, newAnswer, replaceFields } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { askAside, callLocalLLM, callLocalLLMStream } from './client'
 import { cutFailure, explained, ownWords, type RequestError } from './errors'
@@ -130,7 +130,7 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
     const { model, provider } = turn.request
     if (isUnsearched) turn.request.search = false
     for (;;) {
-      const message = newMessage({ role: 'ai', content: '', ts: now() })
+      const message = newAnswer()
       if (!model) {
         await turn.write(message, () => Promise.reject(whyNoModel(provider)))
         return null

@@ -1,6 +1,5 @@
 import type { AiMode } from '../../common/models'
 import { announce } from '../kernel/announce'
-import { now } from '../kernel/clock'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -18,7 +17,7 @@ import {
   failed,
   failureOf,
   hasFailed,
-  newMessage,
+  newAnswer,
   openMessage,
   replaceFields,
 } from '../threads/message'
@@ -213,7 +212,7 @@ export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
  */
 const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
   if (thread.messages.at(-1)?.role !== 'user') return waited()
-  const message = newMessage({ role: 'ai', content: '', ts: now() })
+  const message = newAnswer()
   services.coop?.coopTagOutgoing(thread, message)
   thread.messages.push(message)
   openMessage(message, () => interrupted(message))

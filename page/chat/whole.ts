@@ -1,6 +1,5 @@
-import { now } from '../kernel/clock'
 import type { Said } from '../kernel/language'
-import { type ChatMessage, newMessage } from '../threads/message'
+import { type ChatMessage, newAnswer } from '../threads/message'
 import { type RequestError, reasonOf, stoppedEarly, unlessClosing } from './errors'
 import type { Turn } from './turn'
 
@@ -13,7 +12,7 @@ export const writeWhole = (
   work: (message: ChatMessage) => Promise<Partial<ChatMessage>>,
   failed: (reason: string | Said) => Partial<ChatMessage>,
 ) => {
-  const message = newMessage({ role: 'ai', content: '', ts: now() })
+  const message = newAnswer()
   const said = async () => {
     try {
       return await work(message)

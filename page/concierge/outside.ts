@@ -2,7 +2,6 @@ import { type ConciergeImage, searchImages } from '../../common/concierge'
 import { ask } from '../account/ask'
 import { fixRequest } from '../chat/request'
 import { followEnd } from '../chat/shown'
-import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { html, markupOf, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -11,7 +10,7 @@ import { knowledgeAnalisarUrl } from '../knowledge/actions'
 import { analysesOf } from '../knowledge/analysis'
 import { projectById } from '../knowledge/projects'
 import type { Place } from '../knowledge/source'
-import { newMessage } from '../threads/message'
+import { newAnswer } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
 import { inThread, NotDone, type Run, settleKind } from './act'
@@ -96,7 +95,7 @@ export const enviarImagemParaThread = ({ sent }: Gallery, image: ConciergeImage)
   if (!thread || !state.threads.includes(thread)) {
     return coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
   }
-  const message = newMessage({ role: 'ai', isHtml: true, content: markupOf(stored(image)), ts: now() })
+  const message = newAnswer({ isHtml: true, content: markupOf(stored(image)) })
   followEnd(thread)
   sent.add(image)
   sayIn(thread, message)

@@ -13,7 +13,7 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
-import { type ChatMessage, failed, newMessage, saying } from '../threads/message'
+import { type ChatMessage, failed, newAnswer, newMessage, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadAttachment } from '../threads/thread'
@@ -50,8 +50,6 @@ const shownFile = (file: ThreadAttachment) => {
   })
 }
 
-const answer = (fields: Partial<ChatMessage>) => newMessage({ role: 'ai', content: '', ts: now(), ...fields })
-
 /** What a file that gave no text says about itself. */
 const nothingIn = ({ name, extractError }: ThreadAttachment) =>
   saying(
@@ -71,16 +69,18 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
   if (isSeen ? file.extractError : !text) {
     sayIn(
       thread,
-      answer(isSeen ? saying({ text: 'Não foi possível ler a imagem "{name}".', values: { name } }) : nothingIn(file)),
+      newAnswer(
+        isSeen ? saying({ text: 'Não foi possível ler a imagem "{name}".', values: { name } }) : nothingIn(file),
+      ),
     )
     return null
   }
   sayIn(thread, shownFile(file))
   if (isSeen && !resolverAlvoVision(request)) {
-    sayIn(thread, answer(failed(noVision(request))))
+    sayIn(thread, newAnswer(failed(noVision(request))))
     return null
   }
-  const message = answer(saying({ text: '**Análise: {name}**', values: { name } }, '\n\n'))
+  const message = newAnswer(saying({ text: '**Análise: {name}**', values: { name } }, '\n\n'))
   const question = isSeen
     ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
     : `Analise e memorize as informações principais do arquivo "${name}":\n\n${text}`
@@ -140,11 +140,11 @@ export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
     if (!file) continue
     const { name, content } = file
     if (!content) {
-      sayIn(thread, answer(saying({ text: 'Sem conteúdo extraído de "{name}".', values: { name } })), room)
+      sayIn(thread, newAnswer(saying({ text: 'Sem conteúdo extraído de "{name}".', values: { name } })), room)
       continue
     }
     const text = shortened(content, COPIED, Math.max(file.contentLength ?? 0, content.length)).text
-    sayIn(thread, answer(saying({ text: '**Conteúdo extraído: {name}**', values: { name } }, `\n\n${text}`)), room)
+    sayIn(thread, newAnswer(saying({ text: '**Conteúdo extraído: {name}**', values: { name } }, `\n\n${text}`)), room)
     changeFile(thread, fid, { analysisStatus: 'analyzed' })
     names.push(name)
   }

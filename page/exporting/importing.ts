@@ -7,14 +7,13 @@ import { followEnd } from '../chat/shown'
 import { saidIn, transcript } from '../chat/transcript'
 import { type Turn, takeTurn, tellTaken } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
-import { now } from '../kernel/clock'
 import { tell } from '../kernel/dialog'
 import { type Said, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
-import { type ChatMessage, newMessage, saying } from '../threads/message'
+import { type ChatMessage, newAnswer, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { isVault, type Thread } from '../threads/thread'
@@ -105,7 +104,7 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
       ...(added.length ? ['\n', { text: 'Tags adicionadas: {tags}', values: { tags: added.join(', ') } }] : []),
     )
     addLog(target, 'import', 'Importou de "{titulo}" (sem conteúdo)', { titulo })
-    return void sayIn(target, newMessage({ role: 'ai', ...told, ts: now() }))
+    return void sayIn(target, newAnswer(told))
   }
   if (services.knowledge?.hasCloudBase(target)) {
     const isLearnt = await services.knowledge.learnThread(source, target, said)

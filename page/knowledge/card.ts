@@ -4,7 +4,6 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { type KnowledgeDocument, readAnalysis, type UploadResult } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { processAIContent } from '../content/content'
-import { now } from '../kernel/clock'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
@@ -14,7 +13,7 @@ import { accountState, state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
 import { skillsSelo } from '../skills/seal'
 import { allRead } from '../threads/load'
-import { type ChatMessage, newMessage, saying } from '../threads/message'
+import { type ChatMessage, newAnswer, saying } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
@@ -220,5 +219,5 @@ export const analysisMessage = (
 ) => {
   const analysis = { ...about, ...found, skills: skillsAtivasNomes('analise'), map: mapOf(visao) }
   const content = markupOf(cardView(analysis))
-  return newMessage({ role: 'ai', isHtml: true, isAnalysis: true, content, ts: now(), analysis })
+  return newAnswer({ isHtml: true, isAnalysis: true, content, analysis })
 }

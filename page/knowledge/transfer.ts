@@ -1,16 +1,15 @@
 import { transferKnowledge } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { type RequestError, reasonOf } from '../chat/errors'
-import { now } from '../kernel/clock'
 import type { Said } from '../kernel/language'
-import { newMessage, saying } from '../threads/message'
+import { newAnswer, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { knowledgeId, loadBase, ownBase } from './bases'
 
 /** Tells in a thread what became of an import. */
 export const tellImport = (thread: Thread, told: Said, room?: string | null) =>
-  void sayIn(thread, newMessage({ role: 'ai', ...saying(told), ts: now() }), room)
+  void sayIn(thread, newAnswer(saying(told)), room)
 
 /** Gives a thread what another one had learnt, which is found by that number, and tells there whether it came. */
 export const takeBase = async (thread: Thread, fromThreadId: number, room?: string | null) => {

@@ -2,12 +2,11 @@ import type { WantedPicture } from '../../common/pictures'
 import type { Prompt } from '../chat/prompt'
 import { requestAIResponse } from '../chat/reply'
 import { type Turn, takeTurn } from '../chat/turn'
-import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
 import { clockOf } from '../threads/changes'
-import { type ChatMessage, newMessage, replaceFields, saying } from '../threads/message'
+import { type ChatMessage, newAnswer, replaceFields, saying } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
 import { isVault, type Thread } from '../threads/thread'
 import { generateImage } from './generate'
@@ -41,7 +40,7 @@ export const requestImageGeneration = (prompt: Prompt) => {
     return requestAIResponse(prompt)
   }
   const picture = wantedFor(thread, text)
-  const message = newMessage({ role: 'ai', content: '', ts: now(), picture })
+  const message = newAnswer({ picture })
   return takeTurn(thread, turn => make(turn, message))
 }
 

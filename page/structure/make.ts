@@ -4,14 +4,13 @@ import { type ApiMessage, askWithLess, construirApiMessagesChat } from '../chat/
 import { progressLine } from '../chat/progress'
 import type { Prompt } from '../chat/prompt'
 import { type Turn, takeTurn } from '../chat/turn'
-import { now } from '../kernel/clock'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { skillsAtivasNomes, skillsTextoParaPrompt } from '../skills/prompt'
 import { addLog } from '../threads/log'
-import { type ChatMessage, newMessage } from '../threads/message'
+import { type ChatMessage, newAnswer } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { parseEstruturaCommand } from './command'
 import { continuation, ESTRUTURA_DIRECTIVE } from './directives'
@@ -116,7 +115,7 @@ const make = (thread: Thread, message: ChatMessage) =>
 export const requestEstruturaResponse = ({ thread, text }: Prompt) => {
   const prompt = parseEstruturaCommand(text)?.clean ?? text
   const estrutura = estruturaDeDados({ prompt })
-  return make(thread, newMessage({ role: 'ai', isHtml: true, content: '', ts: now(), estrutura }))
+  return make(thread, newAnswer({ isHtml: true, estrutura }))
 }
 
 /** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */

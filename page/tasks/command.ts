@@ -7,12 +7,11 @@ import { sayCommand } from '../chat/send'
 import { showStatus } from '../chat/status'
 import { type Outcome, tellEnd } from '../chat/turn'
 import { announce } from '../kernel/announce'
-import { now } from '../kernel/clock'
 import { kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { type ChatMessage, newMessage, saying } from '../threads/message'
+import { type ChatMessage, newAnswer, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { taskAppById } from './apps'
@@ -63,7 +62,7 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
   hide()
   // Deleted, or signed out.
   if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
-  const answer = newMessage({ role: 'ai', ts: now(), ...fields })
+  const answer = newAnswer(fields)
   shown?.(answer.mid)
   const reply = sayIn(thread, answer, room)
   if (shown) announce(t('A task está pronta, e espera pela sua revisão.'))

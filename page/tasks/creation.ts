@@ -1,14 +1,13 @@
 import { createTask } from '../../common/tasks'
 import { fetchRoute, refusalText } from '../account/ask'
 import { announce } from '../kernel/announce'
-import { now } from '../kernel/clock'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { addLog } from '../threads/log'
-import { type ChatMessage, newMessage, replaceFields, saying } from '../threads/message'
+import { type ChatMessage, newAnswer, replaceFields, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { isVault } from '../threads/thread'
@@ -62,7 +61,7 @@ const noteAsked = (flow: TaskFlow, asked: boolean) => {
 const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
   const { thread, mid } = flow
   const card = cardOf(flow)
-  const next = newMessage({ role: 'ai', ts: now(), ...fields })
+  const next = newAnswer(fields)
   if (card) {
     replaceFields(card, { ...next, mid })
     services.coop?.coopTagOutgoing(thread, card)

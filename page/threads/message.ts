@@ -1,4 +1,5 @@
 import type { WantedPicture } from '../../common/pictures'
+import { now } from '../kernel/clock'
 import { type Said, say } from '../kernel/language'
 import { hold, letGo } from './elsewhere'
 
@@ -95,6 +96,10 @@ const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 
 export const newMessage = (fields: Omit<ChatMessage, 'mid'>) =>
   ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
+
+/** A message of the program's side that is made at this moment. */
+export const newAnswer = (fields: Partial<ChatMessage> = {}) =>
+  newMessage({ role: 'ai', content: '', ts: now(), ...fields })
 
 /** A text of which the program says a part itself. */
 export const saying = (...parts: (string | Said)[]) => {

@@ -1,13 +1,12 @@
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { processAIContent } from '../content/content'
-import { now } from '../kernel/clock'
 import { html } from '../kernel/markup'
-import { type ChatMessage, newMessage } from '../threads/message'
+import { type ChatMessage, newAnswer } from '../threads/message'
 import type { KnownText } from './known'
 
 /** Something that the program did in the folder, told in the conversation. It answers no prompt. */
 export const notice = (content: string, knownText?: KnownText) =>
-  newMessage({ role: 'ai', content, isWorkspaceNotice: true, ts: now(), ...(knownText && { knownText }) })
+  newAnswer({ content, isWorkspaceNotice: true, ...(knownText && { knownText }) })
 
 export const noticeKind = {
   name: 'workspace',
