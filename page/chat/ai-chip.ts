@@ -29,7 +29,7 @@ import {
   setImageResolution,
   setTracker,
 } from '../threads/modes'
-import { activeThread, getThreadKind, type Thread } from '../threads/thread'
+import { activeThread, isVault, type Thread } from '../threads/thread'
 import { EFFORTS, type Effort, effortWebSalvo, onEffortChange } from './effort'
 import { focusModel, modelList } from './model-list'
 
@@ -42,7 +42,7 @@ export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
 
 /** Until the account's APIs have come, only a Vault thread knows what answers it. */
 const isWaiting = () =>
-  fbAuthAvailable() && !state.providersRegistroCarregado && getThreadKind(activeThread()) !== 'cofre'
+  fbAuthAvailable() && !state.providersRegistroCarregado && !isVault(activeThread())
 
 const chosenModel = () => {
   if (isWaiting()) return isImageMode() ? '' : modelOfLastStart()
@@ -69,7 +69,7 @@ const summary = () => {
  */
 const pickProvider = (id: string, model: string) => {
   const thread = activeThread()
-  const leavesCloud = !isImageMode() && getProviderById(id)?.provider === 'local' && getThreadKind(thread) !== 'cofre'
+  const leavesCloud = !isImageMode() && getProviderById(id)?.provider === 'local' && !isVault(thread)
   if (!thread || !leavesCloud) return chooseProvider(id)
   state.localModel = model
   void oferecerRamoPrivado(thread)
@@ -109,7 +109,7 @@ const leaveAfter = (event: Event) => {
 }
 
 const popover = (tools: () => unknown) => {
-  const vault = getThreadKind(activeThread()) === 'cofre'
+  const vault = isVault(activeThread())
   // Pictures are only made in the cloud, and not for guests.
   const canPaint = !vault && !state.currentUser?.guest
   const modes = Object.entries(MODES).filter(([mode]) => mode !== 'imagem' || isImageMode() || canPaint)

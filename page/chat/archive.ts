@@ -9,7 +9,7 @@ import { archiveThread } from '../threads/actions'
 import { bringThread } from '../threads/load'
 import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
-import { activeThread, dateText, getThreadKind, type Thread } from '../threads/thread'
+import { activeThread, dateText, isVault, type Thread } from '../threads/thread'
 
 const archive = ({ id }: Thread) => {
   const isOpen = state.activeThreadId === id
@@ -69,7 +69,7 @@ export const saveAsHtml = async () => {
   const text = t(
     'Esta thread é privada (Modo Cofre) — o conteúdo dela fica só neste aparelho.\n\nAo salvar em HTML, você cria uma cópia que sai do ambiente privado. A partir daí, a privacidade dessa informação passa a ser responsabilidade sua (onde você guarda, com quem compartilha).\n\nDeseja exportar mesmo assim?',
   )
-  if (getThreadKind(thread) === 'cofre' && !(await sure(text))) return
+  if (isVault(thread) && !(await sure(text))) return
   if (!(await downloadThreadHtml(thread.id))) return
   addLog(thread, 'export', 'Thread exportada em HTML')
   void saveThread(thread)

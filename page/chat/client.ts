@@ -17,7 +17,7 @@ import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { keptFrom } from '../models/local-server'
-import { getThreadKind } from '../threads/thread'
+import { isVault } from '../threads/thread'
 import { aiServerError, type RequestError } from './errors'
 import type { ApiMessage } from './history'
 import { aiLanguage } from './reply-language'
@@ -36,7 +36,7 @@ export const stopRequests = () => {
 
 const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
   if (!localUrl) {
-    if (getThreadKind(thread) === 'sync') {
+    if (!isVault(thread)) {
       // Only the service knows what the account may use.
       if (fbAuthAvailable() && !state.providersRegistroCarregado) throw offline()
       const none = failure('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
@@ -64,7 +64,7 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
 /** Since the request was fixed, the person may have signed out or made the thread private. */
 const mayLeave = ({ thread, epoch }: ModelRequest) => {
   if (epoch !== state.featuresEpoch) throw new DOMException('Another account is signed in', 'AbortError')
-  if (getThreadKind(thread) === 'cofre') {
+  if (isVault(thread)) {
     throw failure('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
   }
 }

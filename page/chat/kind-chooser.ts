@@ -8,7 +8,7 @@ import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { deviceState, state } from '../kernel/state'
 import { checkLocalServerOnline, needsKind, providerFor, setThreadKind, synced } from '../threads/kind'
-import { activeThread, getThreadKind, type Thread, type ThreadKind } from '../threads/thread'
+import { activeThread, isVault, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
 
 /** What it means that a public link ends. */
@@ -18,7 +18,7 @@ export const endOfLink = () =>
 export const toggleThreadKind = async () => {
   const thread = activeThread()
   if (!thread) return
-  if (getThreadKind(thread) !== 'cofre') {
+  if (!isVault(thread)) {
     const question = `${t('Passar para o Modo Cofre e encerrar o link público?')}\n\n${endOfLink()}`
     if (!thread.publicToken || (await sure(question, t('Encerrar link'), true))) setThreadKind(thread, 'cofre')
     return
@@ -169,7 +169,7 @@ export const threadKindBadge = () => {
     const title = t('Compartilhada: todos na sala leem o que se escreve aqui. Clique para saber mais.')
     return badge('accent kind-shared', title, 'users', ownModel(thread), () => tellShared(thread))
   }
-  if (getThreadKind(thread) === 'cofre') {
+  if (isVault(thread)) {
     const title = t('Privada: IA local, fica só neste aparelho. Clique para trocar.')
     return badge('kind-cofre', title, 'lock', t('Modo Cofre'))
   }

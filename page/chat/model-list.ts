@@ -13,7 +13,7 @@ import {
   isImageMode,
 } from '../models/providers'
 import type { Provider } from '../models/settings'
-import { activeThread, getThreadKind } from '../threads/thread'
+import { activeThread, isVault } from '../threads/thread'
 
 const currentProvider = () => (isImageMode() ? getCurrentImageProvider() : getCurrentProvider())
 
@@ -21,7 +21,7 @@ const currentProvider = () => (isImageMode() ? getCurrentImageProvider() : getCu
 const offered = (): Provider[] => {
   if (isImageMode()) return state.localSettings.imageProviders
   const current = getCurrentProvider()
-  return getThreadKind(activeThread()) === 'cofre' && current ? [current] : state.localSettings.providers
+  return isVault(activeThread()) && current ? [current] : state.localSettings.providers
 }
 
 /** What was typed in the list without a pause, and when its last letter came. */

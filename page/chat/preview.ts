@@ -10,7 +10,7 @@ import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { escapeHtml } from '../kernel/text'
 import { saveThread } from '../threads/store'
-import { getThreadKind, type Thread } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 
 let close: (() => void) | undefined
 
@@ -55,7 +55,7 @@ export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate
 const showPreview = (text: string, thread?: Thread) => {
   close?.()
   const code = pageOf(text)
-  const isPrivate = getThreadKind(thread) === 'cofre'
+  const isPrivate = isVault(thread)
   let runs = !isPrivate
   const run = () => {
     runs = true

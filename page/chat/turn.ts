@@ -24,7 +24,7 @@ import {
 import { continueThread } from '../threads/open'
 import { sayIn } from '../threads/say'
 import { onNewsOf, saveThread, storeMessages, storeThread } from '../threads/store'
-import { activeThread, getThreadKind, type Thread } from '../threads/thread'
+import { activeThread, isVault, type Thread } from '../threads/thread'
 import { stopRequests } from './client'
 import { type RequestError, stopped, stoppedEarly, unlessClosing } from './errors'
 import { fixRequest, type ModelRequest } from './request'
@@ -242,7 +242,7 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
   const lacksModel = () =>
     request.channel === 'cloud'
       ? !request.model
-      : getThreadKind(thread) !== 'cofre' && !state.providersRegistroCarregado
+      : !isVault(thread) && !state.providersRegistroCarregado
   // The account's APIs come a moment after the page, and one that wasn't there when it asked for its models may be by now.
   const findModel = async () => {
     for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {

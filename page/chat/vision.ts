@@ -5,7 +5,7 @@ import { coopToast } from '../kernel/notice'
 import { pictureForModels } from '../kernel/picture'
 import { accountState, state } from '../kernel/state'
 import { isLocal } from '../models/settings'
-import { getThreadKind } from '../threads/thread'
+import { isVault } from '../threads/thread'
 import type { ApiMessage } from './history'
 import type { ModelRequest } from './request'
 
@@ -19,7 +19,7 @@ accountState(() => ({ pictureAddresses: new Map() }))
 
 /** Why a request's pictures stay behind. */
 export const noVision = ({ thread }: ModelRequest) =>
-  getThreadKind(thread) === 'cofre'
+  isVault(thread)
     ? failure(
         'Imagens são lidas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.',
       )
@@ -29,7 +29,7 @@ export const noVision = ({ thread }: ModelRequest) =>
 
 /** The same request to a model that sees: of the chosen API, or else of the first one that has any. Null without one. */
 export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null => {
-  if (getThreadKind(request.thread) === 'cofre') return null
+  if (isVault(request.thread)) return null
   const seeing = state.localSettings.providers.filter(one => one.vision && !isLocal(one))
   const target = seeing.find(one => one.provider === request.provider) ?? seeing[0]
   if (!target) return null
