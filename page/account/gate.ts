@@ -1,6 +1,6 @@
 import './gate.css'
 import { brand, frame } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { i18nSavePref, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -211,7 +211,7 @@ const secret = (name: string, hint: string, complete: string, input?: (event: Ev
 
 const submit = (label: string) => html`
   <button class="btn go" ?disabled=${!!state.gate.busy}>
-    ${state.gate.busy ? html`${icon('loader-circle', 'ic-spin')} ${state.gate.busy}` : label}
+    ${state.gate.busy ? html`${spinner()} ${state.gate.busy}` : label}
   </button>`
 
 const back = (step: Step) => html`
@@ -288,7 +288,7 @@ const cover = () => {
       gate.booting === null
         ? html`<div class="over gate-panel" @input=${() => set({ error: '' })}>${steps[gate.step]()}</div>`
         : html`<div role="status">
-            <p class="row booting">${icon('loader-circle', 'ic-spin')} ${gate.booting}</p>
+            <p class="row booting">${spinner()} ${gate.booting}</p>
             ${state.isDeviceFull ? '' : late()}
           </div>`
     }

@@ -1,6 +1,6 @@
 import { newLine } from '../../common/line'
 import { tell } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
@@ -73,7 +73,7 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     },
     view(draw, waits = t('Carregando...')) {
       const { value, failure } = now() ?? {}
-      const waiting = html`<p class="row console-wait">${icon('loader-circle', 'ic-spin')} <span>${waits}</span></p>`
+      const waiting = html`<p class="row console-wait">${spinner()} <span>${waits}</span></p>`
       // Each has its own place, so that a failure takes the focus from nothing.
       return [
         failure ? failureBox(failure, source.load) : nothing,

@@ -41,8 +41,7 @@ const capital = (text: string) => text[0].toUpperCase() + text.slice(1)
 export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
 
 /** Until the account's APIs have come, only a Vault thread knows what answers it. */
-const isWaiting = () =>
-  fbAuthAvailable() && !state.providersRegistroCarregado && !isVault(activeThread())
+const isWaiting = () => fbAuthAvailable() && !state.providersRegistroCarregado && !isVault(activeThread())
 
 const chosenModel = () => {
   if (isWaiting()) return isImageMode() ? '' : modelOfLastStart()

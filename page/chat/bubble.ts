@@ -3,7 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
 import { now } from '../kernel/clock'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, iconButton, spinner } from '../kernel/icon'
 import { inLocale, t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
@@ -201,7 +201,7 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
       <strong>${getAILabel()}</strong>
       ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
       <span class="fine bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(thread, message)}
-      ${isGrowing ? html`<span class="streaming-badge">${icon('loader-circle', 'ic-spin')}<span>gerando...</span></span>` : nothing}
+      ${isGrowing ? html`<span class="streaming-badge">${spinner()}<span>gerando...</span></span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
     ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}

@@ -1,7 +1,7 @@
 import './kind.css'
 import { settings } from '../account/settings'
 import { sure, tell } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -49,7 +49,7 @@ export const recheckButton =
   () => html`<button class="btn small" ?disabled=${own.isTestingLocal} @click=${recheckLocalServer}>
   ${
     own.isTestingLocal
-      ? html`${icon('loader-circle', 'ic-spin')}<span>Testando...</span>`
+      ? html`${spinner()}<span>Testando...</span>`
       : html`${icon('refresh-cw')}<span>Testar conexão</span>`
   }
 </button>`

@@ -1,6 +1,6 @@
 import './prompt-box.css'
 import { leadFocus, writeOn } from '../kernel/focus'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -92,7 +92,7 @@ const sendButton = () => {
     aria-label="Enviar"
     ?disabled=${isChecking || !hasPrompt(thread) || isHeldUp()}
     @click=${pressed(sendMessage)}
-  >${isChecking ? icon('loader-circle', 'ic-spin') : icon('arrow-up')}</button>`
+  >${isChecking ? spinner() : icon('arrow-up')}</button>`
 }
 
 const hint = () => (isReader() ? t('Crie sua conta gratuita para continuar a conversar') : promptPlaceholder())

@@ -240,9 +240,7 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
     return heldUp
   }
   const lacksModel = () =>
-    request.channel === 'cloud'
-      ? !request.model
-      : !isVault(thread) && !state.providersRegistroCarregado
+    request.channel === 'cloud' ? !request.model : !isVault(thread) && !state.providersRegistroCarregado
   // The account's APIs come a moment after the page, and one that wasn't there when it asked for its models may be by now.
   const findModel = async () => {
     for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {

@@ -4,7 +4,7 @@ import { inSight } from '../../common/text'
 import { newList } from '../chat/list'
 import { showIn } from '../chat/live'
 import { fillPrompt } from '../chat/prompt'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -51,7 +51,7 @@ export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[i
 /** One button is the one to press: that of a card that stands alone, or else the one below them all. */
 const stateOf = (card: ActionCard, isAlone: boolean) => {
   if (card.status === 'rodando' || card.isAllowed)
-    return html`<span class="row runs">${icon('loader-circle', 'ic-spin')}<span>Executando</span></span>`
+    return html`<span class="row runs">${spinner()}<span>Executando</span></span>`
   if (card.status !== 'feita')
     return html`<button class="btn small ${isAlone ? 'go' : ''}" @click=${() => clickAction(card)}>Executar</button>`
   const goesBack = !!card.undo && card.afterOthers

@@ -6,7 +6,7 @@ import { showStatus } from '../chat/status'
 import { type Turn, takeTurn, tellTaken } from '../chat/turn'
 import { noVision, resolverAlvoVision } from '../chat/vision'
 import { now } from '../kernel/clock'
-import { icon } from '../kernel/icon'
+import { spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -92,8 +92,7 @@ const stopped = ({ signal }: Turn) => new Promise(done => signal.addEventListene
 
 /** Says which file is about to be read, until the answered function is called. */
 const tellReading = (thread: Thread, name = '') => {
-  const view = () =>
-    html`<p class="row file-status">${icon('loader-circle', 'ic-spin')}<span>${t('lendo...')}</span> ${name}</p>`
+  const view = () => html`<p class="row file-status">${spinner()}<span>${t('lendo...')}</span> ${name}</p>`
   return showStatus({ thread, view })
 }
 

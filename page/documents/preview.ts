@@ -1,6 +1,6 @@
 import { keyed } from 'lit-html/directives/keyed.js'
 import { previewFrame } from '../chat/preview'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html } from '../kernel/markup'
 import { onThreadChange } from '../threads/open'
@@ -20,7 +20,7 @@ const inside = (file: ThreadAttachment) => {
   if (isPicture(file) && storageId) {
     return html`<div>
       <img alt=${name} ${showStored(storageId)}>
-      <p class="row muted loading">${icon('loader-circle', 'ic-spin')}${t('carregando prévia...')}</p>
+      <p class="row muted loading">${spinner()}${t('carregando prévia...')}</p>
       ${note('image', t('Imagem não disponível para prévia.'))}
     </div>`
   }

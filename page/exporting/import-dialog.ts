@@ -1,7 +1,7 @@
 import './import-dialog.css'
 import { saidIn, wordsOf } from '../chat/transcript'
 import { openDialog } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longList } from '../kernel/long-lists'
 import { html } from '../kernel/markup'
@@ -23,7 +23,7 @@ export const openImportModal = (target: Thread) => {
   const list = () => {
     // They are still being read from the device.
     if (state.cards.length) {
-      return html`<p class="row muted" role="status">${icon('loader-circle', 'ic-spin')}<span>Lendo suas conversas…</span></p>`
+      return html`<p class="row muted" role="status">${spinner()}<span>Lendo suas conversas…</span></p>`
     }
     const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
     return others.length ? longList(others, 80, row) : html`<p class="muted">Nenhuma outra thread disponível.</p>`

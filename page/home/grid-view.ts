@@ -1,7 +1,7 @@
 import './grid.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { fmtDateTime, t } from '../kernel/language'
 import { whenNear } from '../kernel/long-lists'
 import { html, redraw } from '../kernel/markup'
@@ -144,8 +144,7 @@ const emptyState = () => {
 }
 
 /** Threads that are still being read, or come from the cloud, may be what is looked for. */
-const reading = () =>
-  html`<p class="row muted" role="status">${icon('loader-circle', 'ic-spin')}<span>Lendo suas conversas…</span></p>`
+const reading = () => html`<p class="row muted" role="status">${spinner()}<span>Lendo suas conversas…</span></p>`
 
 const cards = () => {
   if (state.currentFilter === 'tags' && !state.currentSearch) return renderTagsView()

@@ -23,6 +23,9 @@ export const icon = (name: string, look = '') => {
   return template
 }
 
+/** Turns beside what is being waited for. */
+export const spinner = () => icon('loader-circle', 'ic-spin')
+
 interface Look {
   /** Classes besides its own. */
   look?: string

@@ -1,4 +1,4 @@
-import { icon } from './icon'
+import { spinner } from './icon'
 import { t } from './language'
 import { html, redraw } from './markup'
 
@@ -32,7 +32,7 @@ export const newWork = () => {
 }
 export type Work = ReturnType<typeof newWork>
 
-export const spins = (busy: boolean) => (busy ? icon('loader-circle', 'ic-spin') : '')
+export const spins = (busy: boolean) => (busy ? spinner() : '')
 
 /** How it goes, beside the button that began it; `rest` is said while there is nothing to tell. */
 export const workLine = ({ busy, said }: Work, rest = '') => html`<span role="status" class=${said?.look ?? 'muted'}>

@@ -1,5 +1,5 @@
 import type { KnowledgeStatus } from '../../common/knowledge'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { type Base, knownBase, loadBase } from './bases'
@@ -15,6 +15,6 @@ export const problem = (text: string, again: () => unknown) => html`<p class="ro
 export const baseView = (base: Base, facts: (status: KnowledgeStatus) => unknown, question?: string) => {
   const { status, failure } = knownBase(base)
   if (failure) return problem(t('Erro: ') + failure, () => loadBase(base))
-  if (!status) return html`<p class="row faint">${icon('loader-circle', 'ic-spin')}<span>Carregando base...</span></p>`
+  if (!status) return html`<p class="row faint">${spinner()}<span>Carregando base...</span></p>`
   return html`${facts(status)} ${documentList(base, status, question)}`
 }

@@ -1,7 +1,7 @@
 import './card.css'
 import { edition } from '../account/settings'
 import { copyResponse } from '../chat/actions'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -53,7 +53,7 @@ const saveButton = (thread: Thread, message: ChatMessage) => {
   if (!services.documents) return nothing
   const at = saving.get(keyOf(thread, message))
   return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(thread, message)}>
-    ${at === 'now' ? icon('loader-circle', 'ic-spin') : icon(at ? 'check' : 'download')}
+    ${at === 'now' ? spinner() : icon(at ? 'check' : 'download')}
     <span>${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}</span>
   </button>`
 }

@@ -3,13 +3,13 @@ import { initFirebase } from '../account/hosted'
 import { openDialog } from '../kernel/dialog'
 import { bound, pickedFile } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, iconButton, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { smallerPicture } from '../kernel/picture'
 import { state } from '../kernel/state'
-import { newWork, spins } from '../kernel/work'
+import { newWork } from '../kernel/work'
 import { askReports, type BugReport } from './report'
 
 const failed = () => coopToast(t('Falha ao enviar o relatório. Tente de novo.'))
@@ -100,7 +100,7 @@ export const bugAbrir = async () => {
         <input id="bugFile" type="file" accept="image/*" @change=${attach} />
       </label>
       <button class="btn go" id="bugSendBtn" form="bugModal" ?disabled=${work.busy || !!chosen}>
-        ${work.busy || chosen ? spins(true) : icon('send')}<span>Enviar relatório</span>
+        ${work.busy || chosen ? spinner() : icon('send')}<span>Enviar relatório</span>
       </button>`,
   })
 }

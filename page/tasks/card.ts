@@ -1,5 +1,5 @@
 import { bound, fieldValue, option } from '../kernel/fields'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { openIntegrations } from '../settings/integrations'
@@ -79,7 +79,7 @@ const createButton = (app: TaskFlow['app'], act: () => unknown, isBusy = false) 
 >
   ${
     isBusy
-      ? html`${icon('loader-circle', 'ic-spin')}<span>Criando...</span>`
+      ? html`${spinner()}<span>Criando...</span>`
       : html`${icon('check')}<span>${t('Criar no {app}', { app: taskAppById(app).name })}</span>`
   }
 </button>`

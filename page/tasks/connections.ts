@@ -11,11 +11,11 @@ import { ask } from '../account/ask'
 import { edition } from '../account/settings'
 import { attempt, newSource } from '../account/source'
 import { sure } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { ownState } from '../kernel/state'
-import { newWork, spins, workLine } from '../kernel/work'
+import { newWork, workLine } from '../kernel/work'
 import { integrations } from '../settings/integrations'
 import { accountName, credentialFields, TASK_APPS, type TaskApp, taskAppButtons, typedCredentials } from './apps'
 
@@ -129,7 +129,7 @@ const ownBox = (connection: TaskConnection, app: TaskApp) => {
 const panel = () => {
   const { value, failure } = status
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ')}${failure}</p>`
-  if (!value) return html`<p class="muted">${spins(true)} <span>Verificando conexão...</span></p>`
+  if (!value) return html`<p class="muted">${spinner()} <span>Verificando conexão...</span></p>`
   if (!value.feature) return html`<p>${icon('lock')} <span>O comando /task está desativado para a sua conta.</span></p>`
   const { app } = shown
   const connection = value.apps[app.id]!

@@ -4,7 +4,7 @@ import { ask } from '../../account/ask'
 import { edition } from '../../account/settings'
 import { attempt, newSource } from '../../account/source'
 import { sure } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, spinner } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -45,7 +45,7 @@ const list = () => {
     return html`<p class="says-bad" role="alert">${failure}</p>
       <button class="btn small" @click=${load}>Tentar novamente</button>`
   }
-  if (!value) return html`<p class="muted row">${icon('loader-circle', 'ic-spin')}<span>Carregando…</span></p>`
+  if (!value) return html`<p class="muted row">${spinner()}<span>Carregando…</span></p>`
   return value.length
     ? html`<ul class="devices">${value.map(row)}</ul>`
     : html`<p class="faint">Nenhum computador ainda. O primeiro aparece quando você abre uma pasta no módulo de código.</p>`

@@ -1,7 +1,7 @@
 import './file.css'
 import { ref } from 'lit-html/directives/ref.js'
 import type { ProjectFile } from '../../../common/coding'
-import { icon, iconButton } from '../../kernel/icon'
+import { icon, iconButton, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import type { CodeProjectState } from '../project'
@@ -35,7 +35,7 @@ const save = (project: CodeProjectState, tab: FileTab) => html`
     ?disabled=${tab.salvando}
     @click=${() => codeSalvarArquivo(project, tab)}
   >
-    ${tab.salvando ? html`${icon('loader-circle', 'ic-spin')}<span>Salvando…</span>` : html`${icon('save')}<span>Salvar</span>`}
+    ${tab.salvando ? html`${spinner()}<span>Salvando…</span>` : html`${icon('save')}<span>Salvar</span>`}
   </button>`
 
 const previewButton = (project: CodeProjectState, tab: FileTab) => {

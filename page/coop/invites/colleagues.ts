@@ -2,7 +2,7 @@ import './invites.css'
 import { type Colleague, inviteColleague, listColleagues } from '../../../common/coop'
 import { ask } from '../../account/ask'
 import { coopFace } from '../../chat/face'
-import { icon, iconButton } from '../../kernel/icon'
+import { iconButton, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -94,7 +94,7 @@ const listed = (roomId: string) => {
     return html`<p class="says-bad" role="alert">${failure}</p>
       <button class="btn small" @click=${loadColleagues}>Tentar novamente</button>`
   }
-  if (!list) return html`<p class="faint">${icon('loader-circle', 'ic-spin')} <span>Carregando…</span></p>`
+  if (!list) return html`<p class="faint">${spinner()} <span>Carregando…</span></p>`
   if (!list.length) {
     return html`<p class="faint">Você não está numa empresa. Usuários de empresas diferentes ou domésticos entram apenas pelo código da sala.</p>`
   }

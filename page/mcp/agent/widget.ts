@@ -2,7 +2,7 @@ import { addFiles, untilRead } from '../../documents/adding'
 import { fileOf } from '../../documents/files'
 import { chooseFiles } from '../../documents/intake'
 import { stage } from '../../documents/staged'
-import { icon } from '../../kernel/icon'
+import { icon, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -47,7 +47,7 @@ export const renderMcpWidget = (message: ChatMessage, at: number, thread: Thread
         status === 'enviado'
           ? html`<p class="row chat-card-part mcp-given">${icon('check')}<span>Arquivo entregue:</span><span>${arquivo}</span></p>`
           : html`<button class="btn small" ?disabled=${isBusy} @click=${() => mcpWidgetArquivo(thread, widget)}>
-              ${isBusy ? icon('loader-circle', 'ic-spin') : icon('upload')}<span>Selecionar arquivo</span>
+              ${isBusy ? spinner() : icon('upload')}<span>Selecionar arquivo</span>
             </button>`
       }
     </div>
