@@ -24,7 +24,7 @@ export const fetchRoute = async <Body extends GenericSchema>(
   body: InferInput<Body>,
   { signal, timeout, guard }: Options = {},
 ): Promise<Response> => {
-  if (!edition.backend) throw new Error(t('Backend não configurado. Defina BACKEND_URL em state'))
+  if (!edition.backend) throw failure('Backend não configurado. Defina BACKEND_URL em state')
   const send = async (identity: Record<string, string>) => {
     guard?.()
     const ends = [signal, timeout && AbortSignal.timeout(timeout)].filter(one => !!one)

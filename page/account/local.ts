@@ -1,4 +1,4 @@
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { storage } from '../kernel/storage'
 import { settings } from './settings'
 
@@ -36,7 +36,7 @@ const hex = (bytes: Uint8Array) => Array.from(bytes, byte => byte.toString(16).p
 
 const derive = async (password: string, salt: string, rounds: number) => {
   if (!crypto.subtle) {
-    throw new Error(t('Neste endereço o navegador não protege senhas: o Velmora precisa ser aberto por https.'))
+    throw failure('Neste endereço o navegador não protege senhas: o Velmora precisa ser aberto por https.')
   }
   const text = new TextEncoder()
   const key = await crypto.subtle.importKey('raw', text.encode(password), 'PBKDF2', false, ['deriveBits'])

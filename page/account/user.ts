@@ -1,7 +1,7 @@
 import type { User as Identity } from 'firebase/auth'
 import { tell } from '../kernel/dialog'
 import { forget, keep, kept } from '../kernel/kept'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { accountState } from '../kernel/state'
 import { currentIdentity, initFirebase, liveTrouble } from './hosted'
@@ -146,7 +146,7 @@ export const fbAuthErrorMsg = ({ code, message, customData }: AuthError, otherwi
 const hostedClient = async () => {
   const client = await initFirebase()
   if (client) return client
-  throw new Error(t('Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.'))
+  throw failure('Esta parte não pôde ser carregada. Verifique sua internet; se ela funciona, recarregue a página.')
 }
 
 export const fbLogin = async (email: string, password: string): Promise<User> => {

@@ -1,7 +1,7 @@
 import { type ConciergeEntry, PASTED } from '../../common/concierge'
 import { getFileCategory, readFileContent } from '../documents/extract'
 import { fileToBase64 } from '../kernel/files'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { pictureForModels } from '../kernel/picture'
@@ -18,18 +18,18 @@ const nameOf = (file: File, isPicture: boolean) => {
 }
 
 const readPicture = async (file: File): Promise<Pasted> => {
-  if (file.size > CON_IMG_MAX_BYTES) throw new Error(t('Imagem muito grande para o Concierge (máximo 4 MB).'))
+  if (file.size > CON_IMG_MAX_BYTES) throw failure('Imagem muito grande para o Concierge (máximo 4 MB).')
   const base64 = await Promise.resolve(pictureForModels(file))
     .then(fileToBase64)
     .catch(() => {
-      throw new Error(t('Não foi possível ler a imagem.'))
+      throw failure('Não foi possível ler a imagem.')
     })
   return { tipo: 'imagem', name: nameOf(file, true), base64 }
 }
 
 const readText = async (file: File): Promise<Pasted> => {
   const { text, length } = await readFileContent(file, { most: CON_PASTE_MAX })
-  if (!text?.trim()) throw new Error(t('O Concierge não conseguiu ler este arquivo.'))
+  if (!text?.trim()) throw failure('O Concierge não conseguiu ler este arquivo.')
   return {
     tipo: 'texto',
     name: nameOf(file, false),

@@ -3,7 +3,7 @@ import type { KnowledgeGraph, UploadProgress } from '../../common/knowledge'
 import { askPlainly } from '../chat/client'
 import { fixRequest } from '../chat/request'
 import { readFileContent } from '../documents/extract'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import type { Thread } from '../threads/thread'
 import { knowledgeId } from './bases'
 import { knowledgeSave } from './device-graph'
@@ -83,7 +83,7 @@ export const learnHere = async (
 ) => {
   tell({ fase: 'abrindo' })
   const { text, reason } = await readFileContent(file, { signal })
-  if (!text?.trim()) throw new Error(t(reason ?? 'Não foi possível extrair texto do arquivo.'))
+  if (!text?.trim()) throw failure(reason ?? 'Não foi possível extrair texto do arquivo.')
   const parts = knowledgeChunkText(text)
   const request = { ...fixRequest(thread), temperature: 0.1 }
   const found: KnowledgeGraph[] = []
@@ -97,7 +97,7 @@ export const learnHere = async (
     read += part.length
   }
   if (!found.length) {
-    throw new Error(t('O modelo do seu servidor local não conseguiu analisar este texto. Tente com outro modelo.'))
+    throw failure('O modelo do seu servidor local não conseguiu analisar este texto. Tente com outro modelo.')
   }
   tell({ fase: 'salvando' })
   const threadId = knowledgeId(thread)

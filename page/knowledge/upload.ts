@@ -7,7 +7,7 @@ import { newSilence } from '../account/silence'
 import { askCloud } from '../chat/client'
 import type { RequestError } from '../chat/errors'
 import type { ModelRequest } from '../chat/request'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { skillsDiretivaParaAnalise } from '../skills/prompt'
@@ -18,13 +18,13 @@ const ARRIVAL = 300_000
 /** When a service that has enough of this account's analyses is asked again, in ms: other windows and devices may have begun them. */
 const AGAIN = 3000
 
-const silent = () => new Error(t('A análise parou de responder. Tente de novo.'))
+const silent = () => failure('A análise parou de responder. Tente de novo.')
 
 /** An answer that comes line by line, as soon as each is there. */
 export const linesOf = (body: ReadableStream<Uint8Array>) =>
   linesIn(textIn(body, error => (error instanceof TypeError ? offline() : error)))
 
-const incomplete = () => new Error(t('Resposta incompleta do servidor.'))
+const incomplete = () => failure('Resposta incompleta do servidor.')
 
 /** An answer in one object, which needn't say more than what it found. */
 const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Promise<UploadResult> => ({

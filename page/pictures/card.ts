@@ -2,7 +2,7 @@ import './card.css'
 import { edition } from '../account/settings'
 import { copyResponse } from '../chat/actions'
 import { icon, spinner } from '../kernel/icon'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
@@ -41,7 +41,7 @@ const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
   tell('now')
   try {
     const answer = await fetch(pictureAddress(message)).catch(() => null)
-    if (!answer?.ok) throw new Error(t('Não foi possível baixar a imagem (link pode ter expirado).'))
+    if (!answer?.ok) throw failure('Não foi possível baixar a imagem (link pode ter expirado).')
     tell((await services.documents!.saveToFiles(thread, await answer.blob())) ? 'done' : undefined)
   } catch (error) {
     tell()

@@ -2,7 +2,7 @@ import { publishThread, unpublishThread } from '../../common/publishing'
 import { ask } from '../account/ask'
 import { newErrands } from '../account/errands'
 import { edition } from '../account/settings'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { state } from '../kernel/state'
 import { allRead } from '../threads/load'
 import { saveThread } from '../threads/store'
@@ -40,7 +40,7 @@ export const publicThreadPublish = async (thread: Thread) => {
   const { id, bornId = id, title, desc, updatedAt, publicToken } = thread
   const { currentUser } = state
   const mayLeave = () => {
-    if (isPrivate(thread)) throw new Error(t('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.'))
+    if (isPrivate(thread)) throw failure('Esta thread é privada (Modo Cofre), e nada dela vai para a nuvem.')
   }
   const { token } = await ask(
     publishThread,

@@ -4,7 +4,7 @@ import { stopEverything } from '../chat/turn'
 import { setFilter } from '../home/grid-filter'
 import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { fileStorage } from '../kernel/files'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
@@ -57,10 +57,8 @@ const clearCache = async () => {
   }
   const isRead = await attempt(async () => {
     if (await allRead()) return
-    throw new Error(
-      t(
-        'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
-      ),
+    throw failure(
+      'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
     )
   })
   if (!isRead) return

@@ -1,6 +1,6 @@
 import { offerFile } from '../chat/code-actions'
 import { tell } from '../kernel/dialog'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { addSkills, skillsTodas } from './store'
 
@@ -21,13 +21,13 @@ export const skillsExportar = () => {
 export const skillsIn = (text: string): unknown[] => {
   const parsed = JSON.parse(text)
   const skills = Array.isArray(parsed) ? parsed : (parsed.skills ?? [])
-  if (!Array.isArray(skills)) throw new Error(t('"skills" não é uma lista.'))
+  if (!Array.isArray(skills)) throw failure('"skills" não é uma lista.')
   return skills
 }
 
 export const importSkills = async (file: File) => {
   try {
-    if (file.size > LARGEST) throw new Error(t('o limite é 1 MB.'))
+    if (file.size > LARGEST) throw failure('o limite é 1 MB.')
     const added = addSkills(skillsIn(await file.text())).length
     coopToast(added ? t('{n} skill(s) importada(s).', { n: added }) : t('Nenhuma skill válida no arquivo.'))
   } catch (error) {

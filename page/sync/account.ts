@@ -1,7 +1,7 @@
 import type { DataSnapshot } from 'firebase/database'
 import { type Hosted, initFirebase } from '../account/hosted'
 import { now } from '../kernel/clock'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { isVault, type Thread } from '../threads/thread'
@@ -105,7 +105,7 @@ const remove = async (deletion: Deletion) => {
   if (session) void send(session)
 }
 
-const silence = () => new Error(t('A nuvem não responde agora.'))
+const silence = () => failure('A nuvem não responde agora.')
 
 const inTime = <T>(work: Promise<T>, time = 30_000) =>
   Promise.race([work, new Promise<never>((_, fail) => setTimeout(() => fail(silence()), time))])

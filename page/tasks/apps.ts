@@ -1,7 +1,7 @@
 import './connections.css'
 import type { TaskProvider } from '../../common/tasks'
 import { icon } from '../kernel/icon'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 
 /** What the person gives to connect an account. */
@@ -163,6 +163,6 @@ export const credentialFields = ({ fields }: TaskApp) =>
 export const typedCredentials = (form: HTMLFormElement, { id: provider, fields }: TaskApp) => {
   const typed = new FormData(form)
   const values = fields.map(({ k }) => [k, String(typed.get(k)).trim()])
-  if (values.some(([, value]) => !value)) throw new Error(t('Preencha todos os campos.'))
+  if (values.some(([, value]) => !value)) throw failure('Preencha todos os campos.')
   return { provider, ...Object.fromEntries(values) }
 }

@@ -9,7 +9,7 @@ import {
 import { ask } from '../account/ask'
 import { announce } from '../kernel/announce'
 import { keep, kept } from '../kernel/kept'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { ownState } from '../kernel/state'
 import { folderById } from '../threads/folder'
@@ -107,7 +107,7 @@ export const taskAppSwitch = async (flow: TaskFlow, app: TaskProvider) => {
   redraw()
   try {
     const meta = await ask(taskMeta, { provider: app })
-    if (!meta.boards.length) throw new Error(t('Essa conta não tem quadros/projetos abertos.'))
+    if (!meta.boards.length) throw failure('Essa conta não tem quadros/projetos abertos.')
     if (making.flow !== flow) return
     const { thread, mid, connected, title, desc, due, wantedName } = flow
     beginFlow({ thread, mid, app, connected, meta, title, desc, due, wantedName, isEditing: true })

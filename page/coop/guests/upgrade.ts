@@ -6,7 +6,7 @@ import { setSession } from '../../account/session'
 import { settings } from '../../account/settings'
 import { fbAuthErrorMsg, fbSaveProfile, type User } from '../../account/user'
 import { openDialog } from '../../kernel/dialog'
-import { t } from '../../kernel/language'
+import { failure, t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
@@ -18,7 +18,7 @@ import { coopEndSession, nowMember } from '../room/control'
 const addCredentials = async (email: string, password: string) => {
   const client = await initFirebase()
   const user = client?.auth.currentUser
-  if (!user) throw new Error(t('Abra o link de convite novamente para criar sua conta.'))
+  if (!user) throw failure('Abra o link de convite novamente para criar sua conta.')
   // An earlier try may have come this far.
   if (!user.isAnonymous) return
   // Nothing is stored of somebody who can't have an account.

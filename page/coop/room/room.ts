@@ -1,7 +1,7 @@
 import type { DatabaseReference, DataSnapshot } from 'firebase/database'
 import { ROOM_PARTS } from '../../../common/rooms'
 import { type Hosted, initFirebase } from '../../account/hosted'
-import { t } from '../../kernel/language'
+import { failure } from '../../kernel/language'
 
 type Told = ReturnType<DataSnapshot['val']>
 
@@ -35,7 +35,7 @@ export const coopGenRoomId = () =>
 
 const PATIENCE = 10_000
 
-const noConnection = () => new Error(t('Falha de conexão. Verifique sua internet.'))
+const noConnection = () => failure('Falha de conexão. Verifique sua internet.')
 
 /** What the room answers, or a failure: the client itself waits for the network for ever. */
 export const soon = <T>(answer: Promise<T>): Promise<T> =>

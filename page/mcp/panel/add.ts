@@ -2,7 +2,7 @@ import { edition } from '../../account/settings'
 import { choiceBar } from '../../kernel/choices'
 import { typedIn } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
-import { t } from '../../kernel/language'
+import { failure, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
@@ -46,7 +46,7 @@ const mcpSalvarAdd = (event: Event) => {
     // What was typed for a recipe stays there.
     const token = mine.mode === 'campos' ? '' : fields.token
     // The others would get a key that isn't theirs.
-    if (token && entries.length > 1) throw new Error(t('um token é de um só servidor — instale esse sozinho'))
+    if (token && entries.length > 1) throw failure('um token é de um só servidor — instale esse sozinho')
     const failures = await install(entries, token)
     if (failures.length < entries.length && state.mcpPanel.adding === mine) {
       state.mcpPanel.adding = null

@@ -1,6 +1,6 @@
 import { type Keeper, type Kept, nothingKept } from '../../../common/mcp/kept'
 import { edition } from '../../account/settings'
-import { t } from '../../kernel/language'
+import { failure } from '../../kernel/language'
 import { inOneWindow } from '../../kernel/one-window'
 import { newShelf } from '../../kernel/shelf'
 
@@ -76,9 +76,7 @@ const withKept = async <Result>(account: string | null, work: (kept: Kept) => Re
     const result = work(kept)
     if (JSON.stringify(kept) === before) return result
     await write(shelf.account, shelf.key, kept).catch(() => {
-      throw new Error(
-        t('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.'),
-      )
+      throw failure('Não foi possível salvar neste aparelho. Libere espaço e tente de novo; não feche esta janela.')
     })
     return result
   })

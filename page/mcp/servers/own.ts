@@ -1,14 +1,13 @@
 import type { Kept } from '../../../common/mcp/kept'
 import { now } from '../../kernel/clock'
-import { t } from '../../kernel/language'
+import { failure } from '../../kernel/language'
 
 /* What people do with the account's own servers, as changes of what is kept of them. */
 
 /** A key as people paste it: often with the word that stands before it in a header. */
 export const asKey = (text: string) => {
   const key = text.trim().replace(/^Bearer\s+/i, '')
-  if (!/^[\x21-\x7e]+$/.test(key))
-    throw new Error(t('isto não é um token: ele é uma só palavra, sem espaços nem acentos'))
+  if (!/^[\x21-\x7e]+$/.test(key)) throw failure('isto não é um token: ele é uma só palavra, sem espaços nem acentos')
   return key
 }
 
