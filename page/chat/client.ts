@@ -34,6 +34,13 @@ export const stopRequests = () => {
   session = new AbortController()
 }
 
+/** The person's own model server doesn't answer. */
+export const unreachable = (endereco: string) =>
+  failure(
+    'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
+    { endereco },
+  )
+
 const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
   if (!localUrl) {
     if (!isVault(thread)) {
@@ -51,13 +58,7 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
     signal,
   }).catch(error => {
     if (signal.aborted) throw error
-    throw (
-      keptFrom(localUrl) ??
-      failure(
-        'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
-        { endereco: localUrl },
-      )
-    )
+    throw keptFrom(localUrl) ?? unreachable(localUrl)
   })
 }
 

@@ -1,6 +1,7 @@
 import type { CodeProvider } from '../../common/coding'
 import { newLine } from '../../common/line'
 import { offline } from '../account/ask'
+import { unreachable } from '../chat/client'
 import { announce } from '../kernel/announce'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -46,12 +47,7 @@ const findLocal = async (): Promise<CodeProvider> => {
     ({ name }) => name !== 'TypeError',
   )
   const provedor = localProvider()
-  if (!isThere || !provedor?.models.length) {
-    throw failure(
-      'Não foi possível conectar ao servidor local ({endereco}). Verifique se está na mesma rede e se o Ollama está ligado.',
-      { endereco: url },
-    )
-  }
+  if (!isThere || !provedor?.models.length) throw unreachable(url)
   return provedor
 }
 

@@ -7,7 +7,7 @@ import { withoutMarkers } from '../content/markers'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { isAsking } from '../mcp/agent/calls'
-import { pictureAddress } from '../pictures/card'
+import { onlyInCloud, pictureAddress } from '../pictures/card'
 import { isHeard } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { type At, follow, inThread, NotDone, settleKind } from './act'
@@ -89,9 +89,7 @@ export const enviarPrompt = inThread(async (thread, [texto], at) => {
 
 export const gerarImagem = inThread(async (thread, [texto], at) => {
   if (thread.kind === 'cofre') {
-    throw new NotDone(
-      t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.'),
-    )
+    throw new NotDone(onlyInCloud())
   }
   settleKind(thread)
   follow(thread)

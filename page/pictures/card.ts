@@ -9,6 +9,10 @@ import { services } from '../kernel/services'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
+/** Why no picture is made for a private thread. */
+export const onlyInCloud = () =>
+  t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.')
+
 /** The whole address of a message's picture: the service gives the part that is the same by whatever name it is reached. */
 export const pictureAddress = ({ genImageUrl = '' }: ChatMessage) =>
   new URL(genImageUrl, edition.backend || location.href).href

@@ -2,13 +2,13 @@ import type { WantedPicture } from '../../common/pictures'
 import type { Prompt } from '../chat/prompt'
 import { requestAIResponse } from '../chat/reply'
 import { type Turn, takeTurn } from '../chat/turn'
-import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { getCurrentImageModel, getCurrentImageProvider } from '../models/providers'
 import { clockOf } from '../threads/changes'
 import { type ChatMessage, newAnswer, replaceFields, saying } from '../threads/message'
 import { getImageRatioSize } from '../threads/modes'
 import { isVault, type Thread } from '../threads/thread'
+import { onlyInCloud } from './card'
 import { generateImage } from './generate'
 
 /** What a picture of this thread is asked for with, as everything is chosen now. */
@@ -34,9 +34,7 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
 export const requestImageGeneration = (prompt: Prompt) => {
   const { thread, text } = prompt
   if (isVault(thread)) {
-    coopToast(
-      t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.'),
-    )
+    coopToast(onlyInCloud())
     return requestAIResponse(prompt)
   }
   const picture = wantedFor(thread, text)

@@ -1,5 +1,5 @@
+import { offline } from '../account/ask'
 import { initFirebase } from '../account/hosted'
-import { failure } from '../kernel/language'
 
 /** What somebody told of an error. It lies in the live database under a key that sorts by the time of its making. */
 export interface BugReport {
@@ -39,7 +39,7 @@ export const askReports = async (
   for (const [name, value] of Object.entries({ ...search, auth })) address.searchParams.set(name, value)
   const request = { method, body: JSON.stringify(body), signal: AbortSignal.timeout(PATIENCE) }
   const answer = await fetch(address, request).catch(() => {
-    throw failure('Falha de conexão. Verifique sua internet.')
+    throw offline()
   })
   const read = await answer.json().catch(() => null)
   if (!answer.ok) throw new Error(read?.error ?? String(answer.status))

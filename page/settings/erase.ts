@@ -4,7 +4,7 @@ import { stopEverything } from '../chat/turn'
 import { setFilter } from '../home/grid-filter'
 import { sure, tell, vxPrompt } from '../kernel/dialog'
 import { fileStorage } from '../kernel/files'
-import { failure, t } from '../kernel/language'
+import { t } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
@@ -13,7 +13,7 @@ import { storageKey } from '../threads/device'
 import { forgetDraft } from '../threads/drafts'
 import { filesOf } from '../threads/files'
 import { changeFolders, DEFAULT_FOLDERS } from '../threads/folder'
-import { allRead } from '../threads/load'
+import { allRead, unreadable } from '../threads/load'
 import { stepsKey } from '../threads/steps'
 import { dropThreads } from '../threads/store'
 import { isVault } from '../threads/thread'
@@ -57,9 +57,7 @@ const clearCache = async () => {
   }
   const isRead = await attempt(async () => {
     if (await allRead()) return
-    throw failure(
-      'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
-    )
+    throw new Error(unreadable())
   })
   if (!isRead) return
   const vault = state.threads.filter(isVault)

@@ -7,7 +7,7 @@ import { keepCardsLater, keepCardsNow, recallCards } from './cards'
 import { onWritten, ready } from './device'
 import { DRAFTS, followDraft, recallDrafts } from './drafts'
 import { keepLastWords, takeLastWords } from './last-words'
-import { loadData, loadDocuments, oncePerSignIn } from './load'
+import { loadData, loadDocuments, oncePerSignIn, unreadable } from './load'
 import { deactivate, keepPrompt, resumeOpenChat } from './open'
 import { isVault } from './thread'
 
@@ -21,12 +21,7 @@ const load = oncePerSignIn(async () => {
   await recallDrafts()
   while (!ready() && !(await loadData()) && !goesWithout) {
     if (state.currentUser !== user) return
-    const again = await sure(
-      t(
-        'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
-      ),
-      t('Tentar novamente'),
-    )
+    const again = await sure(unreadable(), t('Tentar novamente'))
     // A logout closes the question.
     if (state.currentUser !== user) return
     goesWithout = !again

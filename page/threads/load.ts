@@ -96,6 +96,11 @@ const read = async (): Promise<boolean> => {
  */
 export const loadData = oncePerSignIn(read)
 
+export const unreadable = () =>
+  t(
+    'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
+  )
+
 /** Waits for the threads that are still being read. Whatever depends on all of them asks this first. */
 export const allRead = async () => ready() || loadData()
 

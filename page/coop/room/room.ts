@@ -1,7 +1,7 @@
 import type { DatabaseReference, DataSnapshot } from 'firebase/database'
 import { ROOM_PARTS } from '../../../common/rooms'
+import { offline } from '../../account/ask'
 import { type Hosted, initFirebase } from '../../account/hosted'
-import { failure } from '../../kernel/language'
 
 type Told = ReturnType<DataSnapshot['val']>
 
@@ -35,16 +35,14 @@ export const coopGenRoomId = () =>
 
 const PATIENCE = 10_000
 
-const noConnection = () => failure('Falha de conexão. Verifique sua internet.')
-
 /** What the room answers, or a failure: the client itself waits for the network for ever. */
 export const soon = <T>(answer: Promise<T>): Promise<T> =>
-  Promise.race([answer, new Promise<never>((_, fail) => setTimeout(() => fail(noConnection()), PATIENCE))])
+  Promise.race([answer, new Promise<never>((_, fail) => setTimeout(() => fail(offline()), PATIENCE))])
 
 /** The way to a room, into which nothing was written yet. */
 export const findRoom = async (code: string, selfId: string): Promise<Room> => {
   const client = await initFirebase()
-  if (!client) throw noConnection()
+  if (!client) throw offline()
   const { live, db } = client
   const at = (path = '') => live.ref(db, `rooms/${code}/${path}`)
   const onEnd: Room['onEnd'] = []
