@@ -9,6 +9,7 @@ import { banner, dismissRestoreBanner, restoreAllMessages } from './actions'
 import { askerOf, bubble, getAILabel, kindOf } from './bubble'
 import { threadKindChooser } from './kind-chooser'
 import { newList } from './list'
+import { typingDots } from './progress'
 import { fillPrompt } from './prompt'
 import { goTo, type List } from './shown'
 import { statusOf } from './status'
@@ -47,12 +48,10 @@ const statusLines = (thread: Thread) => {
   return views.map(view => html`<div class="line">${view()}</div>`)
 }
 
-/** Three moving dots at the end of a thread that waits for its first answer. */
+/** Stands at the end of a thread that waits for its first answer. */
 const typing = () => html`<div class="bubble ai typing">
   <div class="row who"><strong>${getAILabel()}</strong></div>
-  <div class="typing-dots" role="img" aria-label="gerando...">
-    <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
-  </div>
+  ${typingDots()}
 </div>`
 
 const restoreBanner = (thread: Thread) => {

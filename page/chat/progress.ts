@@ -16,6 +16,11 @@ export interface Progress {
   isLong?: boolean
 }
 
+/** Three moving dots, where the first words are awaited. */
+export const typingDots = () => html`<div class="typing-dots" role="img" aria-label="gerando...">
+  <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
+</div>`
+
 /** Counts the seconds by itself: nothing else is drawn again for them. */
 const seconds = (began: number) => {
   let timer = 0

@@ -3,6 +3,7 @@ import type { ConciergeImage } from '../../common/concierge'
 import { inSight } from '../../common/text'
 import { newList } from '../chat/list'
 import { showIn } from '../chat/live'
+import { typingDots } from '../chat/progress'
 import { fillPrompt } from '../chat/prompt'
 import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -92,15 +93,11 @@ const trouble = (answer: Answer) => html`<div class="row trouble">
   ${answer.again ? html`<button class="btn small" @click=${() => tryAgain(answer)}>Tentar novamente</button>` : nothing}
 </div>`
 
-const dots = html`<div class="typing-dots" role="img" aria-label="gerando...">
-  <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
-</div>`
-
 const answerView = (answer: Answer) => {
   if (answer.failure !== undefined) return trouble(answer)
   const held = answer.actions.filter(card => card.waits && !card.isAllowed && asks(card))
   return html`<div class="said prose" role="article" aria-label="Concierge" ${ref(host => showIn(host, 'content', answer))}></div>
-    ${answer.isStreaming && !answer.content ? dots : nothing} ${answer.actions.map(card => cardAcao(card, held.length < 2 || !held.includes(card)))}
+    ${answer.isStreaming && !answer.content ? typingDots() : nothing} ${answer.actions.map(card => cardAcao(card, held.length < 2 || !held.includes(card)))}
     ${question(held)}`
 }
 

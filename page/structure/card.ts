@@ -72,19 +72,19 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
   </div>`
 }
 
-const items = (
-  thread: Thread,
-  message: ChatMessage,
-  plan: StructurePlan,
-  name: 'perguntas' | 'passos',
-  label: string,
-) =>
-  html`<ol class="estrutura-list">${plan[name].map(
+const heading = (picture: string, title: string) =>
+  html`<h4 class="row fine chat-card-part">${icon(picture)}<span>${title}</span></h4>`
+
+/** One of a plan's lists, where that says something. */
+const list = (thread: Thread, message: ChatMessage, name: 'perguntas' | 'passos', head: unknown, label: string) => {
+  const items = planOf(message)[name].map(
     (value, at) =>
       html`<li>${field({ value, label }, text =>
         editPlan(thread, message, now => ({ [name]: now[name].map((one, place) => (place === at ? text : one)) })),
       )}</li>`,
-  )}</ol>`
+  )
+  return items.length ? html`${head}<ol class="estrutura-list">${items}</ol>` : nothing
+}
 
 const badge = (name: string, text: string, title?: string) =>
   html`<span class="chip" title=${title ?? nothing}>${icon(name)}<span class="cut">${text}</span></span>`
@@ -159,24 +159,20 @@ export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: T
       ${sharing ? ownerBadge(sharing) : nothing} ${badges(plan)}
     </header>
     <div class="chat-card-body" ?inert=${!!message.isStreaming}>
-      <h4 class="row fine chat-card-part">${icon('target')}<span>Resumo da abordagem</span></h4>
+      ${heading('target', t('Resumo da abordagem'))}
       ${field({ value: plan.resumo, label: t('1 a 3 frases com a abordagem geral'), rows: 2 }, resumo =>
         editPlan(thread, message, () => ({ resumo })),
       )}
-      <h4 class="row fine chat-card-part">${icon('git-branch')}<span>Ramos de análise</span></h4>
+      ${heading('git-branch', t('Ramos de análise'))}
       ${plan.ramos.map((one, at) => branch(thread, message, one, at))}
-      ${
-        plan.perguntas.length
-          ? html`<h4 class="row fine chat-card-part">${icon('circle-help')}<span>Checkpoints de decisão</span></h4>
-              ${items(thread, message, plan, 'perguntas', t('Pergunta-chave a responder antes de decidir'))}`
-          : nothing
-      }
-      ${
-        plan.passos.length
-          ? html`<h4 class="row fine chat-card-part">${icon('footprints')}<span>Próximos passos</span></h4>
-              ${items(thread, message, plan, 'passos', t('Próximo passo sugerido'))}`
-          : nothing
-      }
+      ${list(
+        thread,
+        message,
+        'perguntas',
+        heading('circle-help', t('Checkpoints de decisão')),
+        t('Pergunta-chave a responder antes de decidir'),
+      )}
+      ${list(thread, message, 'passos', heading('footprints', t('Próximos passos')), t('Próximo passo sugerido'))}
     </div>
     ${message.isStreaming ? html`<footer>${makingLine()}</footer>` : actions(thread, message, sharing)}
   </section>`
