@@ -250,8 +250,8 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
     if (lacksModel()) await unlessClosing()
   }
   if (lacksModel()) await untilAsked(thread, findModel)
-  const { ok, reason = stoppedEarly() } = await enforceThreadChannel(thread)
-  return ok && state.threads.includes(thread) ? request : reason
+  const closed = await enforceThreadChannel(thread)
+  return closed ?? (state.threads.includes(thread) ? request : stoppedEarly())
 }
 
 /** Hands a finished answer to everything that follows one, and saves it in the thread that asked. */

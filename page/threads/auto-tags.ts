@@ -1,5 +1,4 @@
 import { t } from '../kernel/language'
-import { state } from '../kernel/state'
 import type { Thread } from './thread'
 
 const MODE_TAGS = { texto: 'texto', codigo: 'código', imagem: 'imagem' }
@@ -26,14 +25,7 @@ const topics = TOPICS.map(([tag, words]) => {
 })
 
 /** Adds the mode and at most one topic to the tags of a thread that still has room for them, in the person's words. The caller saves. */
-export const autoTagThread = (
-  thread: Thread | null | undefined,
-  asked: string,
-  answered = '',
-  mode = state.currentMode,
-) => {
-  if (!thread) return
-  thread.tags ??= []
+export const autoTagThread = (thread: Thread, asked: string, answered = '', mode: keyof typeof MODE_TAGS) => {
   const text = `${asked} ${answered}`.toLowerCase()
   for (const name of [MODE_TAGS[mode], topics.find(topic => topic.words.test(text))?.tag]) {
     if (!name || thread.tags.length >= 6) continue

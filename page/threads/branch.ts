@@ -63,8 +63,7 @@ export const privateCopy = (origin: Thread): Thread => {
   })
 }
 
-export const criarRamoPrivado = (origin?: Thread | null): Thread | null => {
-  if (!origin) return null
+export const criarRamoPrivado = (origin: Thread) => {
   const branch = privateCopy(origin)
   addThread(branch)
   origin.privateBranch = { code: threadCode(branch), criadoEm: now() }
@@ -81,8 +80,7 @@ export const oferecerRamoPrivado = async (origin: Thread) => {
   if (!(await sure(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
   // Nothing was said yet: the thread itself can be the private one.
   if (needsKind(origin)) return setThreadKind(origin, 'cofre')
-  const branch = criarRamoPrivado(origin)
-  if (branch) continueThread(branch.id)
+  continueThread(criarRamoPrivado(origin).id)
 }
 
 /** Opens the other side of a pair, or says why it isn't here. */

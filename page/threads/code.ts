@@ -12,8 +12,7 @@ export const codeOf = (text: string) => {
  * The code that people see on a thread. Once given it stays and travels with the thread; two devices that give one at
  * the same time agree, since it comes from the identity that they share.
  */
-export const threadCode = (thread?: Thread | null): string => {
-  if (!thread) return ''
+export const threadCode = (thread: Thread): string => {
   if (!thread.code) {
     thread.code = codeOf(thread.syncId || Math.random().toString(36).slice(2) + Date.now())
     if (!thread.syncId) void storeThread(thread)

@@ -138,11 +138,6 @@ export const checkLocalServerOnline = async (address = state.LOCAL_LLM_URL): Pro
   }
 }
 
-/** Tells in the thread that asked why nothing was sent. */
-const notifyCofreBlocked = (thread: Thread, { message, words }: ReturnType<typeof failure>) => {
-  sayIn(thread, newMessage({ role: 'ai', content: message, failureWords: words, isCofreBlock: true }))
-}
-
 /** Why nothing of a Vault thread can be sent now, if so: the person's own server has to answer. */
 const whyBlocked = async () => {
   if (!state.LOCAL_LLM_URL) {
@@ -158,10 +153,12 @@ const whyBlocked = async () => {
 
 /**
  * Whether requests of this thread may leave now: a Vault thread's only while the person's own server answers. Whatever
- * asks a model awaits this first. A refusal is told in the thread that asked, whichever one is open by then.
+ * asks a model awaits this first. The answer says why not, which is told in the thread too, whichever one is open by then.
  */
-export const enforceThreadChannel = async (thread: Thread | null): Promise<{ ok: boolean; reason?: string }> => {
-  const trouble = isVault(thread) ? await whyBlocked() : undefined
-  if (trouble) notifyCofreBlocked(thread!, trouble)
-  return { ok: !trouble, reason: trouble?.message }
+export const enforceThreadChannel = async (thread: Thread) => {
+  const trouble = isVault(thread) && (await whyBlocked())
+  if (!trouble) return
+  const { message: content, words: failureWords } = trouble
+  sayIn(thread, newMessage({ role: 'ai', content, failureWords, isCofreBlock: true }))
+  return content
 }

@@ -1,17 +1,18 @@
 import './chats.css'
 import { chatShareStatus, saveWebhook, sendToChat, type TeamChat } from '../../../common/coop'
 import { ask } from '../../account/ask'
+import { newSource } from '../../account/source'
 import { typedIn } from '../../kernel/fields'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { accountState, state } from '../../kernel/state'
+import { state } from '../../kernel/state'
 import { isOwn } from '../room/marks'
 import { coopInviteLink } from '../room/session'
 
-/** The team chats whose channel the service knows; null until it has said so. */
-const own = accountState(() => ({ chatShare: null as Record<TeamChat, boolean> | null }))
+/** The team chats whose channel the service knows. */
+const known = newSource('team-chats', () => ask(chatShareStatus, {}))
 
 interface App {
   id: TeamChat
@@ -44,16 +45,7 @@ const CHAT_SHARE_APPS: App[] = [
   },
 ]
 
-export const chatShareAtualizarBadges = async () => {
-  const { currentUser } = state
-  const apps = await ask(chatShareStatus, {}).then(
-    answer => answer.apps,
-    () => null,
-  )
-  if (state.currentUser !== currentUser) return
-  own.chatShare = apps
-  redraw()
-}
+export const chatShareAtualizarBadges = known.load
 
 const save = async (plataforma: TeamChat, webhook: string) => {
   try {
@@ -74,7 +66,7 @@ const chatShareSalvar = async (event: SubmitEvent, { id }: App) => {
 
 const connection = (app: App) => {
   const { id, name, icone, ajuda } = app
-  const isKnown = !!own.chatShare?.[id]
+  const isKnown = !known.failure && !!known.value?.apps[id]
   return html`<form class="chat-share" @submit=${(event: SubmitEvent) => chatShareSalvar(event, app)}>
     <h4>
       ${icon(icone)}<span>${name}</span>

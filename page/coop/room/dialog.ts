@@ -200,16 +200,14 @@ const leave = async (session: Session) => {
   coopEndSession()
 }
 
-const isBranch = ({ branchOf }: Thread) => !!branchOf
-
-const tellPrivate = (thread: Thread) =>
+const tellPrivate = ({ branchOf }: Thread) =>
   tell(
     [
-      isBranch(thread) ? t('Este é um ramo privado.') : t('Esta thread está em Modo Cofre.'),
+      branchOf ? t('Este é um ramo privado.') : t('Esta thread está em Modo Cofre.'),
       t(
         'O conteúdo dela nunca sai deste aparelho, então ela não pode entrar numa sessão CO-OP — a colaboração em tempo real publica as mensagens no servidor para os outros participantes.',
       ),
-      isBranch(thread)
+      branchOf
         ? t('Para colaborar, use a thread de origem, que é Sincronizada.')
         : t('Para colaborar, use uma thread Sincronizada.'),
     ].join('\n\n'),

@@ -24,14 +24,13 @@ const presenceBar = () => html`<div class="row coop-presence" id="coopPresenceBa
   ${iconButton('users', t('Gerenciar sessão'), openShareModal)}
 </div>`
 
-const labelFor = (room?: string) => {
-  if (state.coopSession) return t('Gerenciar sessão')
-  return room ? t('Co-Op: esta thread tem uma sala salva — clique para reabrir') : t('Co-Op: colaborar nesta thread')
-}
-
 /** The way into a session. A dot on it says that the thread has had one, or that one runs on another thread. */
 const coopButton = (room?: string) => {
-  const label = labelFor(room)
+  const label = state.coopSession
+    ? t('Gerenciar sessão')
+    : room
+      ? t('Co-Op: esta thread tem uma sala salva — clique para reabrir')
+      : t('Co-Op: colaborar nesta thread')
   return html`<button
     class="icon coop-open ${room || state.coopSession ? 'tem-sala' : ''}"
     id="chatCoopBtn"
