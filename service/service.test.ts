@@ -86,7 +86,8 @@ test('answers that wait for who asked count as well', async () => {
       await Promise.all(answers.map(answer => answer.text()))
     }
     await expect(takeAll()).rejects.toThrow(/fetch failed|terminated/)
-    expect((await (await read()).text()).length).toBe(body.length)
+    // Those that nobody waits for any more may still be on their way.
+    await expect.poll(async () => (await (await read()).text()).length).toBe(body.length)
   }
 })
 
