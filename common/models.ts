@@ -152,18 +152,15 @@ export const listApis = route('/me/llm-list', v.object({})).answers<{ providers:
 /** What an API says that was tried out. `aviso` says what still has to be done by hand. */
 export type Probed = { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
 
-/** Tries an API out. Without a key the stored one of that id is used. */
-export const probeApi = route(
-  '/me/llm-probe',
-  v.object({ ...ApiAddress, id: v.optional(text(40), '') }),
-).answers<Probed>()
-
-/** Adds an API, or replaces the one that its owner calls by the same id. */
-export const saveApi = route('/me/llm-save', ApiRecord).answers()
-
 export const Named = v.object({ id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) })
 
-export const removeApi = route('/me/llm-delete', Named).answers()
-
-/** The owner has seen what changed in the API's list of models. */
-export const acknowledgeApi = route('/me/llm-ack', Named).answers()
+/** What changes the APIs that a person keeps. Those of the platform and of organisations have the same. */
+export const ownApis = {
+  /** Tries an API out. Without a key the stored one of that id is used. */
+  probe: route('/me/llm-probe', v.object({ ...ApiAddress, id: v.optional(text(40), '') })).answers<Probed>(),
+  /** Adds an API, or replaces the one that its owner calls by the same id. */
+  save: route('/me/llm-save', ApiRecord).answers(),
+  remove: route('/me/llm-delete', Named).answers(),
+  /** The owner has seen what changed in the API's list of models. */
+  acknowledge: route('/me/llm-ack', Named).answers(),
+}

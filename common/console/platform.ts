@@ -11,8 +11,7 @@ import {
   ChoicesBody,
   type ModelProvider,
   Named,
-  type Probed,
-  probeApi,
+  ownApis,
 } from '../models'
 import { route } from '../route'
 import { Id, Scope } from './scope'
@@ -108,10 +107,12 @@ export const listPlatformApis = route('/admin/llm-list', v.object(Scope)).answer
   providers: ModelProvider[]
   inherited: ModelProvider[]
 }>()
-export const probePlatformApi = route('/admin/llm-probe', probeApi.body).answers<Probed>()
-export const savePlatformApi = route('/admin/llm-save', ApiRecord).answers()
-export const removePlatformApi = route('/admin/llm-delete', Named).answers()
-export const acknowledgePlatformApi = route('/admin/llm-ack', Named).answers()
+export const platformApis: typeof ownApis = {
+  probe: route('/admin/llm-probe', ownApis.probe.body).answers(),
+  save: route('/admin/llm-save', ApiRecord).answers(),
+  remove: route('/admin/llm-delete', Named).answers(),
+  acknowledge: route('/admin/llm-ack', Named).answers(),
+}
 
 export const readPlatformChoices = route('/admin/aimodos-get', v.object(Scope)).answers<
   Record<keyof Choices, AiModeChoice>

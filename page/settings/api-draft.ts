@@ -1,4 +1,4 @@
-import type { acknowledgeApi, ModelProvider, probeApi, removeApi, saveApi } from '../../common/models'
+import type { ModelProvider, ownApis } from '../../common/models'
 import type { ask } from '../account/ask'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -12,7 +12,7 @@ export interface ApiOwner {
   apis(): ModelProvider[]
   refresh(): Promise<unknown>
   ask: typeof ask
-  routes: { probe: typeof probeApi; save: typeof saveApi; remove: typeof removeApi; acknowledge: typeof acknowledgeApi }
+  routes: typeof ownApis
   /** Their form has every field of the record, for those who know what an API can do. */
   every?: boolean
   /** Whether these APIs can be given to all organisations. */

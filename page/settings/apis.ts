@@ -1,4 +1,4 @@
-import { acknowledgeApi, type ModelProvider, probeApi, removeApi, saveApi } from '../../common/models'
+import { type ModelProvider, ownApis as routes } from '../../common/models'
 import { ask } from '../account/ask'
 import { rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -24,7 +24,7 @@ const list = newApiList({
   apis: () => [...(state.llmProviders ?? []), ...(own.value ?? [])],
   refresh: own.load,
   ask,
-  routes: { probe: probeApi, save: saveApi, remove: removeApi, acknowledge: acknowledgeApi },
+  routes,
   removal: id => `${t('Remover a API "')}${id}"?`,
   saved: 'API salva — ela já está disponível no seletor de IA.',
   chips: record => (isStandard(record) ? html`<span class="chip">padrão</span>` : ''),

@@ -1,11 +1,8 @@
 import {
-  acknowledgePlatformApi,
   keyStatus,
   listPlatformApis,
-  probePlatformApi,
+  platformApis,
   readPlatformChoices,
-  removePlatformApi,
-  savePlatformApi,
   savePlatformChoices,
 } from '../../common/console/platform'
 import type { Backend } from '../api/route'
@@ -34,12 +31,12 @@ export const addPlatformApis = (backend: Backend, models: Models) => {
     const lent = (await registry.owned('platform')).filter(({ active, shared }) => active && shared)
     return { scope: 'org', providers, inherited: lent.map(one => ({ ...one, baseUrl: '' })) }
   })
-  postForAdmins(backend, probePlatformApi, {}, (asked, admin) => probe(models, ours(admin), asked))
-  postForAdmins(backend, savePlatformApi, { limit: CATALOGUE_LIMIT }, (entry, admin) =>
+  postForAdmins(backend, platformApis.probe, {}, (asked, admin) => probe(models, ours(admin), asked))
+  postForAdmins(backend, platformApis.save, { limit: CATALOGUE_LIMIT }, (entry, admin) =>
     registry.save(ours(admin), { ...completeEntry(entry), shared: runsPlatform(admin) && entry.shared }),
   )
-  postForAdmins(backend, removePlatformApi, {}, ({ id }, admin) => registry.remove(ours(admin), id))
-  postForAdmins(backend, acknowledgePlatformApi, {}, ({ id }, admin) => registry.acknowledge(ours(admin), id))
+  postForAdmins(backend, platformApis.remove, {}, ({ id }, admin) => registry.remove(ours(admin), id))
+  postForAdmins(backend, platformApis.acknowledge, {}, ({ id }, admin) => registry.acknowledge(ours(admin), id))
 
   postForAdmins(backend, readPlatformChoices, {}, async ({ orgId }, admin) => ({
     texto: NO_CHOICE,

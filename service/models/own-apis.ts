@@ -1,5 +1,5 @@
 import type * as v from 'valibot'
-import { acknowledgeApi, listApis, probeApi, removeApi, saveApi } from '../../common/models'
+import { listApis, ownApis } from '../../common/models'
 import { type Backend, type Caller, orRefused, post } from '../api/route'
 import { checkKey, listModels } from './catalogue'
 import type { Models } from './offer'
@@ -10,7 +10,7 @@ import type { Owner } from './registry'
 export const CATALOGUE_LIMIT = 512 * 1024
 
 /** Tries an API out, with the key that its owner typed or has stored for it. */
-export const probe = ({ registry, outside }: Models, owner: Owner, asked: v.InferOutput<typeof probeApi.body>) =>
+export const probe = ({ registry, outside }: Models, owner: Owner, asked: v.InferOutput<typeof ownApis.probe.body>) =>
   orRefused(async () => {
     const api = completed(asked)
     const key = api.apiKey || (await registry.keyFor(owner, api.id, api.baseUrl))
@@ -29,10 +29,10 @@ export const addOwnApis = (backend: Backend, models: Models) => {
   post(backend, listApis, { open: true }, async (_, caller) => ({
     providers: await registry.owned(mine(caller)),
   }))
-  post(backend, probeApi, {}, (asked, caller) => probe(models, mine(caller), asked))
-  post(backend, saveApi, { limit: CATALOGUE_LIMIT }, (entry, caller) =>
+  post(backend, ownApis.probe, {}, (asked, caller) => probe(models, mine(caller), asked))
+  post(backend, ownApis.save, { limit: CATALOGUE_LIMIT }, (entry, caller) =>
     registry.save(mine(caller), { ...completeEntry(entry), shared: false }),
   )
-  post(backend, removeApi, {}, ({ id }, caller) => registry.remove(mine(caller), id))
-  post(backend, acknowledgeApi, {}, ({ id }, caller) => registry.acknowledge(mine(caller), id))
+  post(backend, ownApis.remove, {}, ({ id }, caller) => registry.remove(mine(caller), id))
+  post(backend, ownApis.acknowledge, {}, ({ id }, caller) => registry.acknowledge(mine(caller), id))
 }

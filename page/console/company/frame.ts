@@ -19,17 +19,16 @@ const shown = ownState('console', () => ({ tab: 'painel', part: 'ia', behind: 'g
 
 const shownTabs = () => consoleTabs.rows.filter(({ when }) => when?.(shownRole()) ?? true)
 const current = () => shownTabs().find(({ name }) => name === shown.tab) ?? shownTabs()[0]
-const currentPart = () => platformParts.get(shown.part) ?? platformParts.rows[0]
+const currentPart = () => platformParts.get(shown.part)!
 
 consoleTabs.add({
   name: 'plataforma',
   label: 'Plataforma',
   icon: 'crown',
   order: 70,
-  when: role => role === 'superadmin' && platformParts.rows.length > 0,
+  when: role => role === 'superadmin',
   enter: () => currentPart().enter?.(),
   view: () => currentPart().view(),
-  beside: () => currentPart().beside?.(),
 })
 
 /** Opens a tab and asks for what it shows. SuperAdmins find people and settings below "Plataforma". */
@@ -96,7 +95,7 @@ screens.add({
     ${shownTabs().map(tabButton)}`,
   top: () => html`<h1 class="grow cut">Administração</h1>`,
   main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
-  beside: () => beside.now?.view() ?? current().beside?.(),
+  beside: () => beside.now?.view(),
   // However it was left: a reload comes back to the console only from the console.
   leave: () => resume.set(''),
 })

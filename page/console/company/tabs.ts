@@ -9,8 +9,6 @@ export interface ConsolePart extends Row {
   /** Runs at each visit. */
   enter?: () => unknown
   view: () => unknown
-  /** One person or record, beside the part. Nothing while none is open. */
-  beside?: () => unknown
 }
 
 /** A tab stands in the console's sidebar. */

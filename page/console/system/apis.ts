@@ -1,12 +1,5 @@
 import './apis.css'
-import {
-  acknowledgePlatformApi,
-  keyStatus,
-  listPlatformApis,
-  probePlatformApi,
-  removePlatformApi,
-  savePlatformApi,
-} from '../../../common/console/platform'
+import { keyStatus, listPlatformApis, platformApis } from '../../../common/console/platform'
 import type { ModelProvider } from '../../../common/models'
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
@@ -40,12 +33,7 @@ const list = newApiList({
   apis: () => [...(apis.value?.providers ?? []), ...(state.llmProviders ?? [])],
   refresh: apis.load,
   ask: change,
-  routes: {
-    probe: probePlatformApi,
-    save: savePlatformApi,
-    remove: removePlatformApi,
-    acknowledge: acknowledgePlatformApi,
-  },
+  routes: platformApis,
   every: true,
   shares: seesPlatform,
   isFixed: ({ id }) => Object.hasOwn(apis.value!.builtIn, id),
