@@ -73,3 +73,7 @@ export const iconButton = (
 /** One at the end of a row, named for those who don't see which row it is. */
 export const rowAction = (picture: string, title: string, of: string, act: () => unknown, look = '') =>
   iconButton(picture, `${title}: ${of}`, act, { title, look })
+
+/** One that also says what it does. */
+export const wordButton = (picture: string, words: string, act: () => unknown, look = '') =>
+  html`<button class="btn ${look}" type="button" @click=${act}>${icon(picture)}<span>${words}</span></button>`

@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelProvider } from '../../common/models'
 import { attempt } from '../account/source'
 import { sure } from '../kernel/dialog'
-import { icon, rowAction } from '../kernel/icon'
+import { icon, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { modeloRefreshStatus, modeloUpdateBadge } from '../models/badges'
@@ -99,7 +99,7 @@ export const newApiList = (owner: ApiOwner) => {
         ${
           edits === undefined
             ? html`<p class="api-add">
-                <button class="btn" type="button" @click=${() => edit()}>${icon('plus')}<span>Adicionar API</span></button>
+                ${wordButton('plus', t('Adicionar API'), () => edit())}
               </p>`
             : ''
         }`

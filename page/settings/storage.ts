@@ -1,7 +1,7 @@
 import './storage.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { newSource } from '../account/source'
-import { icon } from '../kernel/icon'
+import { wordButton } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -45,7 +45,7 @@ settingsTabs.add({
     <h3>Armazenamento</h3>
     <div class="space-box">${bar()}</div>
     <p class="muted settings-note">Dados guardados no navegador. Limpar os dados do site apaga tudo.</p>
-    <button class="btn" type="button" @click=${refreshStorageInfo}>${icon('refresh-cw')}<span>Atualizar</span></button>
+    ${wordButton('refresh-cw', t('Atualizar'), refreshStorageInfo)}
     ${
       fbAuthAvailable() && !state.currentUser?.guest
         ? html`<h3>Limpar cache local</h3>

@@ -2,7 +2,7 @@ import './manager.css'
 import { fbAuthAvailable } from '../account/hosted'
 import { mayGo, openDialog, tell } from '../kernel/dialog'
 import { pickedFile, typedIn } from '../kernel/fields'
-import { icon, rowAction } from '../kernel/icon'
+import { icon, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -90,13 +90,15 @@ const list = () => {
     </p>
     ${
       thread
-        ? html`<button
-            class="btn small"
-            @click=${() => {
+        ? wordButton(
+            'notebook-pen',
+            t('Instrução desta thread'),
+            () => {
               leave()
               openThreadContextModal(thread)
-            }}
-          >${icon('notebook-pen')}<span>Instrução desta thread</span></button>`
+            },
+            'small',
+          )
         : nothing
     }
     <h3>Skills nativas</h3>
@@ -188,9 +190,9 @@ const listButtons = () => html`
       }}
     />
   </label>
-  <button class="btn quiet" @click=${skillsExportar}>${icon('download')}<span>Exportar</span></button>
+  ${wordButton('download', t('Exportar'), skillsExportar, 'quiet')}
   <span class="grow"></span>
-  <button class="btn go" @click=${() => skillsAbrirEditor(null)}>${icon('plus')}<span>Nova skill</span></button>`
+  ${wordButton('plus', t('Nova skill'), () => skillsAbrirEditor(null), 'go')}`
 
 const back = async () => {
   if (await mayGo(document.querySelector('#skillsEditor')!)) show('list')

@@ -1,7 +1,7 @@
 import { type InviteEntry, revokeInvite } from '../../../common/console/people'
 import { copyText } from '../../chat/actions'
 import { sure, tell } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { change, showChange } from './change'
@@ -45,7 +45,7 @@ export const openInvitation = (invite: InviteEntry) => {
         ${orgId ? html`<div><dt>Empresa</dt><dd>${organisationName(orgId)}</dd></div>` : ''}
       </dl>`,
       foot: html`
-        <button class="btn go" type="button" @click=${() => adminCopiarConvite(invite)}>${icon('copy')}<span>Copiar código</span></button>
+        ${wordButton('copy', t('Copiar código'), () => adminCopiarConvite(invite), 'go')}
         <button class="btn quiet ends" type="button" @click=${() => adminRevogarConvite(invite)}>Cancelar convite</button>`,
     }),
   )

@@ -8,7 +8,7 @@ import {
 import { changed } from '../../../common/saved'
 import { attempt } from '../../account/source'
 import { tell, vxPrompt } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -47,8 +47,7 @@ const adminSetOrgAdmin = async ({ orgId, name }: Organisation) => {
 
 const actions = (one: Organisation) => {
   const { orgId, name: orgName } = one
-  const action = (picture: string, label: string, run: () => unknown) =>
-    html`<button class="btn small" type="button" @click=${run}>${icon(picture)}<span>${label}</span></button>`
+  const action = (picture: string, label: string, run: () => unknown) => wordButton(picture, label, run, 'small')
   return html`<div class="wraps panel-actions">
     ${
       seesPlatform()

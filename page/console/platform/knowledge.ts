@@ -2,7 +2,7 @@ import './knowledge.css'
 import { type KnowledgeSummary, knowledgeSummary } from '../../../common/console/platform'
 import { ask } from '../../account/ask'
 import { attempt, newSource } from '../../account/source'
-import { icon, rowAction } from '../../kernel/icon'
+import { icon, rowAction, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -26,8 +26,7 @@ const acting =
   }
 
 const create = () => acting(knowledgeCreateBase, t('Nome do novo projeto:'))()
-const newProject = () =>
-  html`<button class="btn go" @click=${create}>${icon('plus')}<span>Novo projeto de conhecimento</span></button>`
+const newProject = () => wordButton('plus', t('Novo projeto de conhecimento'), create, 'go')
 
 const rateOf = ({ hits, misses }: KnowledgeSummary) =>
   hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
@@ -80,7 +79,7 @@ const overview = (projects: KnowledgeSummary[]) => html`
   <header class="row console-head">
     <h2>Bases de conhecimento por projeto</h2>
     <div class="row">
-      <button class="btn" @click=${summary.load}>${icon('refresh-cw')}<span>Atualizar</span></button>
+      ${wordButton('refresh-cw', t('Atualizar'), summary.load)}
       ${newProject()}
     </div>
     ${totals(projects)}

@@ -2,7 +2,7 @@ import './superadmins.css'
 import { addSuperadmin } from '../../../common/console/people'
 import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { change } from '../company/change'
@@ -45,8 +45,8 @@ platformParts.add({
       <h3>${icon('play', 'faint')}<span>Onboarding — replay</span></h3>
       <p class="muted">Use o replay para conferir o fluxo depois de cada atualização. Nenhuma resposta da sua conta é alterada.</p>
       <p>
-        <button class="btn" @click=${replayWizard}>${icon('list-checks')}<span>Rever wizard de onboarding</span></button>
-        <button class="btn" @click=${replayTour}>${icon('route')}<span>Rever tour guiado</span></button>
+        ${wordButton('list-checks', t('Rever wizard de onboarding'), replayWizard)}
+        ${wordButton('route', t('Rever tour guiado'), replayTour)}
       </p>
     </section>`,
 })

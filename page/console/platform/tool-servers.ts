@@ -4,7 +4,7 @@ import { choiceBar } from '../../kernel/choices'
 import { sure } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
 import { isPhone } from '../../kernel/frame'
-import { icon, rowAction } from '../../kernel/icon'
+import { icon, rowAction, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { type CatalogueEntry, catalogueView } from '../../mcp/servers/catalogue'
@@ -53,7 +53,7 @@ const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
     ${
       form?.scope === scope
         ? mcpAdmFormHtml(form)
-        : html`<button class="btn" @click=${() => mcpAdmEditar(scope)}>${icon('plus')}<span>Adicionar servidor</span></button>`
+        : wordButton('plus', t('Adicionar servidor'), () => mcpAdmEditar(scope))
     }
   </section>`
 }
@@ -103,7 +103,7 @@ const catalogue = (all: Distribution) => {
     foot: entry =>
       all[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)
         ? html`<span class="row says-good">${icon('check')}<span>distribuindo</span></span>`
-        : html`<button class="btn small" @click=${() => give(entry)}>${icon('send')}<span>Distribuir</span></button>`,
+        : wordButton('send', t('Distribuir'), () => give(entry), 'small'),
   })
 }
 

@@ -9,7 +9,7 @@ import { ask } from '../../account/ask'
 import { attempt, newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
 import { bound, option, typedIn } from '../../kernel/fields'
-import { icon, rowAction } from '../../kernel/icon'
+import { rowAction, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { formButtons, newWork } from '../../kernel/work'
@@ -120,7 +120,7 @@ export const searchView = () => html`
       </table>
       ${providers.length ? '' : html`<p class="console-empty">Nenhum provedor. Usando fallback keyless.</p>`}
       <p class="card-foot">
-        <button class="btn" @click=${() => adminEditSearch()}>${icon('plus')}<span>Adicionar busca</span></button>
+        ${wordButton('plus', t('Adicionar busca'), () => adminEditSearch())}
       </p>
     </div>`,
   )}`
