@@ -6,7 +6,6 @@ import { tell } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { longRows } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
 import { change } from './change'
@@ -14,6 +13,7 @@ import { setActive } from './invitation'
 import { focusedOrganisation, invites, organisationName, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { papelLabel, seesPlatform } from './role'
+import { longTable } from './table'
 import { consoleTabs } from './tabs'
 
 /** The code that is being written. */
@@ -105,15 +105,7 @@ consoleTabs.add({
       </header>
       ${invites.view(
         () => html`${form()}
-          <div class="console-card">
-            <table class="console-table long-table codes">
-              <thead><tr>
-                <th>Código</th><th class="role">Papel</th><th class="company">Empresa</th><th class="usage">Usos</th><th class="status">Status</th><th class="does"></th>
-              </tr></thead>
-              ${longRows(shown, row)}
-            </table>
-            ${shown.length ? nothing : html`<p class="console-empty">Nenhum convite ainda.</p>`}
-          </div>`,
+          <div class="console-card">${longTable('codes', html`<th>Código</th><th class="role">Papel</th><th class="company">Empresa</th><th class="usage">Usos</th><th class="status">Status</th><th class="does"></th>`, shown, row, t('Nenhum convite ainda.'))}</div>`,
       )}`
   },
 })

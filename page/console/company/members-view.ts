@@ -4,7 +4,6 @@ import { ROLES, type Role } from '../../../common/invites'
 import { bound, option } from '../../kernel/fields'
 import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { longRows } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
 import { adminCopiarConvite, adminRevogarConvite, openInvitation } from './invitation'
 import { openInvitePanel } from './invite-panel'
@@ -15,6 +14,7 @@ import { memberFilter, shownMembers } from './members'
 import { isOpen } from './panel'
 import { roleOptions, tagPapel, who } from './person'
 import { seesPlatform } from './role'
+import { longTable } from './table'
 
 const pendingRow = (invite: InviteEntry) => {
   const { code, email, role } = invite
@@ -142,15 +142,15 @@ export const membersView = (orgId: string | null, about: string, switcher: unkno
     ${members.view(
       () => html`${filterBar(orgId)}
         <div class="console-card">
-          <table class="console-table long-table members">
-            <thead><tr>
-              <th>Usuário</th><th class="role">Perfil</th><th class="status">Status</th><th class="usage number">Uso</th>
+          ${longTable(
+            'members',
+            html`<th>Usuário</th><th class="role">Perfil</th><th class="status">Status</th><th class="usage number">Uso</th>
               ${seesPlatform() ? html`<th class="onboarding">Onboarding</th>` : nothing}
-              <th class="tools"></th>
-            </tr></thead>
-            ${longRows(shown, one => ('uid' in one ? memberRow(one) : pendingRow(one)))}
-          </table>
-          ${shown.length ? nothing : html`<p class="console-empty">Ninguém encontrado com esse filtro.</p>`}
+              <th class="tools"></th>`,
+            shown,
+            one => ('uid' in one ? memberRow(one) : pendingRow(one)),
+            t('Ninguém encontrado com esse filtro.'),
+          )}
         </div>`,
     )}`
 }

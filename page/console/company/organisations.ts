@@ -4,7 +4,6 @@ import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { icon, rowAction } from '../../kernel/icon'
 import { t } from '../../kernel/language'
-import { longRows } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
 import { openOrganisationApps } from '../system/task-apps'
 import { change } from './change'
@@ -16,6 +15,7 @@ import { isOpen } from './panel'
 import { inParts } from './parts'
 import { organisationChoice, profiles } from './profiles'
 import { seesPlatform } from './role'
+import { longTable } from './table'
 import { consoleTabs } from './tabs'
 
 const adminCreateOrg = async (event: Event) => {
@@ -66,11 +66,13 @@ const listView = (bar: unknown) => {
     ${seesPlatform() ? newOrganisation() : nothing}
     ${organisations.view(
       () => html`<div class="console-card">
-        <table class="console-table long-table organisations">
-          <thead><tr><th>Empresa</th><th class="count">Membros</th><th class="status">Admin</th><th class="tools"></th></tr></thead>
-          ${longRows(all, row)}
-        </table>
-        ${all.length ? nothing : html`<p class="console-empty">Nenhuma empresa ainda.</p>`}
+        ${longTable(
+          'organisations',
+          html`<th>Empresa</th><th class="count">Membros</th><th class="status">Admin</th><th class="tools"></th>`,
+          all,
+          row,
+          t('Nenhuma empresa ainda.'),
+        )}
       </div>`,
     )}`
 }

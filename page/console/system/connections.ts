@@ -1,12 +1,12 @@
 import type { Organisation } from '../../../common/console/organisations'
 import { newLine } from '../../../common/line'
 import { t } from '../../kernel/language'
-import { longRows } from '../../kernel/long-lists'
-import { html, nothing, redraw } from '../../kernel/markup'
+import { html, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
 import { spins } from '../../kernel/work'
 import { accountName, TASK_APPS, type TaskApp, taskAppButtons } from '../../tasks/apps'
 import { organisations, seenOrganisations } from '../company/lists'
+import { longTable } from '../company/table'
 import { openOrganisationApps, teamAccount } from './task-apps'
 
 /** The tool whose connections show, and the companies that were asked for theirs since. */
@@ -65,11 +65,14 @@ export const connectionsView = () => html`
   ${taskAppButtons(shown.app.id, pick)}
   <div class="console-card">
     ${organisations.view(
-      () => html`<table class="console-table long-table connections">
-          <thead><tr><th>Empresa</th><th>${t('Conexão {app}', { app: shown.app.name })}</th><th></th></tr></thead>
-          ${longRows(seenOrganisations(), row)}
-        </table>
-        ${seenOrganisations().length ? nothing : html`<p class="console-empty">Nenhuma empresa ainda — crie uma na aba Organização.</p>`}`,
+      () =>
+        longTable(
+          'connections',
+          html`<th>Empresa</th><th>${t('Conexão {app}', { app: shown.app.name })}</th><th></th>`,
+          seenOrganisations(),
+          row,
+          t('Nenhuma empresa ainda — crie uma na aba Organização.'),
+        ),
       t('Carregando empresas...'),
     )}
   </div>`
