@@ -65,7 +65,7 @@ const consumers = ({ topUsuarios }: Metrics) => html`<section class="console-car
         const who = name || uid.slice(0, 10)
         return html`<tr>
           <td><span class="row member">${avatarIniciais(who)}<span class="cut">${who}</span></span></td>
-          <td class="muted">${t(papelLabel(role))}</td>
+          <td class="muted">${papelLabel(role)}</td>
           <td class="number">${threads}</td>
           <td class="number"><b>${fmtNum(tokens7)}</b></td>
         </tr>`

@@ -41,7 +41,7 @@ export const openInvitation = (invite: InviteEntry) => {
       note: t('ainda não entrou'),
       body: html`<dl class="answers">
         <div><dt>Código</dt><dd><code>${code}</code></dd></div>
-        <div><dt>Perfil</dt><dd>${t(papelLabel(role))}</dd></div>
+        <div><dt>Perfil</dt><dd>${papelLabel(role)}</dd></div>
         ${orgId ? html`<div><dt>Empresa</dt><dd>${organisationName(orgId)}</dd></div>` : ''}
       </dl>`,
       foot: html`

@@ -116,7 +116,7 @@ export const openInvitePanel = (focus: string | null) => {
             seesPlatform()
               ? html`<label>
                   <span>Empresa</span>
-                  <select class="field" ${bound(draft, 'orgId')}>${organisationOptions(seenOrganisations(), chosen())}</select>
+                  <select class="field" ${bound(draft, 'orgId')}>${organisationOptions(chosen())}</select>
                 </label>`
               : nothing
           }

@@ -7,12 +7,12 @@ import { bound, option } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
-import { ownState, state } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
 import { change } from './change'
 import { setActive } from './invitation'
-import { focusedOrganisation, invites, organisationName, organisations, seenOrganisations } from './lists'
+import { focusedOrganisation, invites, organisationName, organisations } from './lists'
 import { organisationOptions } from './organisation-choice'
-import { papelLabel, seesPlatform } from './role'
+import { isSeen, papelLabel, seesPlatform } from './role'
 import { longTable } from './table'
 import { consoleTabs } from './tabs'
 
@@ -53,7 +53,7 @@ const form = () => html`<form class="wraps console-bar" @submit=${adminCreateInv
               draft.role === 'domestic'
                 ? nothing
                 : html`<select class="field" id="newInviteOrg" aria-label="Empresa" ${bound(draft, 'orgId')}>
-                    ${organisationOptions(seenOrganisations(), draft.orgId ?? focusedOrganisation())}
+                    ${organisationOptions(draft.orgId ?? focusedOrganisation())}
                   </select>`
             }`
         : nothing
@@ -75,7 +75,7 @@ const row = (invite: InviteEntry) => {
   const { code, role, orgId, uses, active, email } = invite
   return html`<tr class=${active ? '' : 'off'}>
     <td><span class="row member"><span><b class="cut">${code}</b>${email ? html`<small class="cut">${email}</small>` : nothing}</span></span></td>
-    <td class="role muted">${t(papelLabel(role))}</td>
+    <td class="role muted">${papelLabel(role)}</td>
     <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
     <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
     <td class="status">${status(invite)}</td>
@@ -94,8 +94,7 @@ consoleTabs.add({
   order: 20,
   enter: () => Promise.all([organisations.load(), invites.load()]),
   view() {
-    const { viewAs } = state
-    const shown = (invites.value ?? []).filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
+    const shown = (invites.value ?? []).filter(isSeen)
     return html`<header class="row console-head">
         <h2>Convites</h2>
         <p>

@@ -1,22 +1,18 @@
-import { listOrganisations, type Organisation, roleProfiles } from '../../../common/console/organisations'
+import { listOrganisations, roleProfiles } from '../../../common/console/organisations'
 import { listInvites, listUsers, type MemberEntry } from '../../../common/console/people'
 import { listFeatures } from '../../../common/console/platform'
 import type { Route } from '../../../common/route'
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
-import { ownState, state } from '../../kernel/state'
-import { seesPlatform, viewedScope } from './role'
+import { ownState } from '../../kernel/state'
+import { isSeen, seesPlatform, viewedScope } from './role'
 
 /** Everybody whom the signed-in person administers. */
 export const members = newSource('members', async () => (await ask(listUsers, {})).users)
 export const invites = newSource('invites', async () => (await ask(listInvites, {})).invites)
 export const organisations = newSource('organisations', async () => (await ask(listOrganisations, {})).orgs)
 
-/** Those that the role on screen sees: who looks as somebody of one sees that one. */
-export const seenOrganisations = (): Organisation[] => {
-  const { viewAs } = state
-  return (organisations.value ?? []).filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
-}
+export const seenOrganisations = () => (organisations.value ?? []).filter(isSeen)
 
 export const organisationName = (orgId: string) => organisations.value?.find(one => one.orgId === orgId)?.name || orgId
 

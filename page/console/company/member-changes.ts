@@ -51,7 +51,7 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
     return undefined
   }
   if (all.length === 1) return all[0].orgId
-  return (await pickOrganisation(t('Empresa para este usuário:'), all, orgId)) ?? undefined
+  return (await pickOrganisation(t('Empresa para este usuário:'), orgId)) ?? undefined
 }
 
 /** Who runs an organisation names none, since it's always theirs. Answers whether the role was given. */

@@ -36,7 +36,7 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
     return {
       badge: avatarIniciais(name || email || uid),
       name: html`<b>${memberName(member)}</b>${
-        tab === 'uso' || tab === 'cotas' ? html` <span class="muted">(${t(papelLabel(role))})</span>` : nothing
+        tab === 'uso' || tab === 'cotas' ? html` <span class="muted">(${papelLabel(role)})</span>` : nothing
       }`,
       note: placeOf(member),
       parts: {

@@ -1,20 +1,19 @@
-import type { Organisation } from '../../../common/console/organisations'
 import { openQuestion } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
+import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { formButtons } from '../../kernel/work'
-import { organisations } from './lists'
+import { organisations, seenOrganisations } from './lists'
 
 /** Organisations to choose from, the current one chosen. */
-export const organisationOptions = (all: Organisation[], now: string | null) =>
-  all.length
-    ? all.map(({ orgId, name }) => option(now, orgId, name || orgId))
-    : organisations.value
-      ? html`<option value="">(crie uma empresa primeiro)</option>`
-      : html`<option value="">Carregando...</option>`
+export const organisationOptions = (now: string | null) => {
+  const all = seenOrganisations()
+  if (all.length) return all.map(({ orgId, name }) => option(now, orgId, name))
+  return html`<option value="">${organisations.value ? t('(crie uma empresa primeiro)') : t('Carregando...')}</option>`
+}
 
 /** Asks for one of the organisations; null when the person leaves without an answer. */
-export const pickOrganisation = (title: string, all: Organisation[], now: string | null) => {
+export const pickOrganisation = (title: string, now: string | null) => {
   const chosen = { orgId: now }
   return openQuestion<string>(answer => ({
     title,
@@ -25,7 +24,7 @@ export const pickOrganisation = (title: string, all: Organisation[], now: string
           answer((event.currentTarget as HTMLFormElement).querySelector('select')!.value)
         }}
       >
-        <select class="field" autofocus aria-label=${title} ${bound(chosen, 'orgId')}>${organisationOptions(all, chosen.orgId)}</select>
+        <select class="field" autofocus aria-label=${title} ${bound(chosen, 'orgId')}>${organisationOptions(chosen.orgId)}</select>
       </form>`,
     footer: () => formButtons(answer, 'pickOrganisation'),
   }))

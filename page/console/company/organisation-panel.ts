@@ -27,7 +27,7 @@ import { switchesForm } from './switches'
 type OrganisationTab = 'membros' | 'teto' | 'integracoes'
 
 const adminSetOrgAdmin = async ({ orgId, name }: Organisation) => {
-  const question = t('E-mail de quem vai administrar "{empresa}":', { empresa: name || orgId })
+  const question = t('E-mail de quem vai administrar "{empresa}":', { empresa: name })
   const hint = t(
     'Pode ser você mesmo — se for SuperAdmin, continua SuperAdmin e também vira admin desta empresa. A pessoa precisa já ter conta.',
   )
@@ -70,7 +70,7 @@ export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab =
   const people = organisationPeople(orgId)
   void members.load()
   const view = (one: Organisation) => ({
-    name: html`<b>${one.name || orgId}</b>`,
+    name: html`<b>${one.name}</b>`,
     note: orgId,
     parts: {
       membros: { label: t('Membros'), title: t('Membros de'), body: html`${actions(one)} ${people()}` },

@@ -72,7 +72,7 @@ export const organisationPeople = (orgId: string) => {
       ? person(member, t('suporte — em todas as empresas'))
       : person(
           member,
-          t(papelLabel(member.role)),
+          papelLabel(member.role),
           mayChange(member)
             ? html`<button class="btn small quiet ends" type="button" @click=${() => adminSetRole(member, 'domestic')}>Remover</button>`
             : nothing,

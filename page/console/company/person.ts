@@ -1,7 +1,6 @@
 import './person.css'
 import type { Role } from '../../../common/invites'
 import { option } from '../../kernel/fields'
-import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { coopInitials } from '../../kernel/person'
 import { papelLabel } from './role'
@@ -35,7 +34,7 @@ export const ROLE_COLORS: Record<string, string> = {
 }
 
 export const roleOptions = (roles: readonly Role[], now: string) =>
-  roles.map(role => option(now, role, t(papelLabel(role))))
+  roles.map(role => option(now, role, papelLabel(role)))
 
 export const tagPapel = (role: string) =>
-  html`<span class="role-tag" style="--role: ${ROLE_COLORS[role] ?? ROLE_COLORS.domestic}">${t(papelLabel(role))}</span>`
+  html`<span class="role-tag" style="--role: ${ROLE_COLORS[role] ?? ROLE_COLORS.domestic}">${papelLabel(role)}</span>`

@@ -54,7 +54,7 @@ const profileForm = (orgId: string, all: Limits) => {
       return { text: t('Perfil salvo.'), look: 'says-good' }
     })
   return html`<form class="role-profile" @submit=${save} @change=${profile.work.forget}>
-    <h3>${t(papelLabel(role))}</h3>
+    <h3>${papelLabel(role)}</h3>
     <p class="muted">
       Vale para todos deste perfil na empresa. A cota de uma pessoa específica, definida na aba anterior, tem prioridade sobre isto. O teto da empresa capa os dois.
     </p>
@@ -75,7 +75,7 @@ export const organisationChoice = (choose: () => unknown) => {
   const all = seenOrganisations()
   if (!seesPlatform() || all.length < 2) return nothing
   return html`<select class="field organisation-choice" aria-label="Empresa" ${bound(chosen, 'orgId', choose)}>
-    ${organisationOptions(all, focusedOrganisation())}
+    ${organisationOptions(focusedOrganisation())}
   </select>`
 }
 
@@ -89,7 +89,7 @@ const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
         open.role = role
         redraw()
       }}
-    ><span class="cut">${t(papelLabel(role))}</span></button>`,
+    ><span class="cut">${papelLabel(role)}</span></button>`,
   )}
   <p class="console-note">Cargos personalizados ainda não existem — hoje são estes dois.</p>
 </nav>`

@@ -1,5 +1,5 @@
 import type { Role } from '../../../common/invites'
-import { fmtNumber } from '../../kernel/language'
+import { fmtNumber, t } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
 
 /** A SuperAdmin looks at the program as somebody of an organisation. */
@@ -19,6 +19,8 @@ accountState(() => ({ viewAs: null }))
 /** The role whose screens and buttons show: the account's own, or the one that a SuperAdmin tries out. */
 export const shownRole = () => (state.viewAs?.role ?? state.adminRole) as Role | ''
 export const seesPlatform = () => shownRole() === 'superadmin'
+/** Who looks as somebody of one organisation sees what is of that one. */
+export const isSeen = ({ orgId }: { orgId?: string | null }) => !state.viewAs || orgId === state.viewAs.orgId
 export const mayOpenConsole = () => ['superadmin', 'orgadmin'].includes(shownRole())
 
 /** The organisation to name to the service: the one that a SuperAdmin looks at, or has chosen. Who runs one never names it. */
@@ -34,8 +36,7 @@ const LABELS: Record<string, string> = {
   domestic: 'Doméstico',
 }
 
-/** Portuguese, to be translated when shown. */
-export const papelLabel = (role?: string | null) => (role ? (LABELS[role] ?? role) : '—')
+export const papelLabel = (role?: string | null) => (role ? t(LABELS[role] ?? role) : '—')
 
 /** A count in few signs. */
 export const fmtNum = (count: unknown) => {

@@ -10,7 +10,7 @@ import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from '../../kn
 import { loadProjects, projectById } from '../../knowledge/projects'
 import { refuseWhileLooking } from '../company/change'
 import { organisationName, organisations } from '../company/lists'
-import { fmtNum, seesPlatform } from '../company/role'
+import { fmtNum, isSeen, seesPlatform } from '../company/role'
 import { consoleTabs } from '../company/tabs'
 import { adminKnowledgeManage, organisationBase, sharesBases, shortDate } from './organisation-base'
 
@@ -107,8 +107,7 @@ consoleTabs.add({
   enter: () => Promise.all([summary.load(), loadProjects(), seesPlatform() && organisations.load()]),
   view: () =>
     summary.view(all => {
-      const { viewAs } = state
-      const projects = all.filter(({ orgId }) => !viewAs || orgId === viewAs.orgId)
+      const projects = all.filter(isSeen)
       return projects.length ? overview(projects) : none()
     }),
 })

@@ -47,7 +47,7 @@ const row = (one: Organisation) => {
   look(orgId)
   const account = teamAccount(orgId, shown.app)
   return html`<tr>
-    <td><span class="cut">${name || orgId}</span></td>
+    <td><span class="cut">${name}</span></td>
     <td>${standing(account)}</td>
     <td class="number">
       <button class="btn small" @click=${() => openOrganisationApps(one, shown.app)}>

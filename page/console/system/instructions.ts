@@ -134,7 +134,7 @@ const scopeChoice = () => {
   const { orgId: now } = chosen
   const choices = () => [
     option(now, '', t('Padrão da plataforma (vale para quem não tiver o próprio)')),
-    organisations.value?.map(({ orgId, name }) => option(now, orgId, t('Empresa: {nome}', { nome: name || orgId }))),
+    organisations.value?.map(({ orgId, name }) => option(now, orgId, t('Empresa: {nome}', { nome: name }))),
   ]
   return html`<label class="scope-choice">
     <span>O que você está editando</span>
