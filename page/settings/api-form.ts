@@ -22,8 +22,8 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
   type Name = keyof typeof fields
   const text = (field: Name, placeholder: string, then?: () => unknown) =>
     html`<input class="field" placeholder=${placeholder} spellcheck="false" autocomplete="off" ${bound(fields, field, then)} />`
-  const check = (field: Name, label: unknown) =>
-    html`<label class="row check"><input type="checkbox" ${bound(fields, field)} />${label}</label>`
+  const check = (field: Name, label: string) =>
+    html`<label class="row check"><input type="checkbox" ${bound(fields, field)} /><span>${label}</span></label>`
   const retest = () => {
     form.test = newWork()
     redraw()
@@ -45,11 +45,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
           </label>`
     }
     <label>
-      ${
-        form.hasKey && every
-          ? html`<span>Chave da API (deixe em branco para manter a atual)</span>`
-          : html`<span>Chave da API</span>`
-      }
+      <span>${form.hasKey && every ? t('Chave da API (deixe em branco para manter a atual)') : t('Chave da API')}</span>
       <input
         class="field"
         type="password"
@@ -76,8 +72,8 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
     ${
       every
         ? html`<div class="api-checks">
-            ${check('active', html`<span>Ativa</span>`)}
-            ${shares?.() ? check('shared', html`<span>Compartilhar com todas as empresas</span>`) : ''}
+            ${check('active', t('Ativa'))}
+            ${shares?.() ? check('shared', t('Compartilhar com todas as empresas')) : ''}
           </div>`
         : ''
     }
@@ -90,7 +86,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
       <summary class="folds">${icon('chevron-right')}<span>Opções avançadas</span></summary>
       <div class="api-fields">
         <label>
-          ${every ? html`<span>ID (curto, sem espaços — ex.: openai, gemini)</span>` : html`<span>ID</span>`}
+          <span>${every ? t('ID (curto, sem espaços — ex.: openai, gemini)') : t('ID')}</span>
           <input
             class="field"
             ?readonly=${!!form.edits}
@@ -140,12 +136,12 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
           kind === 'image'
             ? ''
             : html`<div class="whole api-checks">
-                  ${every ? check('nativeSearch', html`<span>Tem busca web própria (não injetar resultados)</span>`) : ''}
+                  ${every ? check('nativeSearch', t('Tem busca web própria (não injetar resultados)')) : ''}
                   ${check(
                     'vision',
                     every
-                      ? html`<span>Tem vision (aceita imagem como entrada na conversa)</span>`
-                      : html`<span>Tem vision (aceita imagem como entrada)</span>`,
+                      ? t('Tem vision (aceita imagem como entrada na conversa)')
+                      : t('Tem vision (aceita imagem como entrada)'),
                   )}
                 </div>
                 ${
@@ -161,7 +157,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
     </details>
     <div class="row">
       <button class="btn go" ?disabled=${isBusy}>
-        ${spins(form.save.busy)}${every ? html`<span>Salvar LLM</span>` : html`<span>Salvar API</span>`}
+        ${spins(form.save.busy)}<span>${every ? t('Salvar LLM') : t('Salvar API')}</span>
       </button>
       <button class="btn quiet" type="button" @click=${close}>Cancelar</button>
     </div>

@@ -29,11 +29,11 @@ const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {
   return html`<section class="console-card">
     <h3>Tokens por API — últimos 7 dias</h3>
     <div class="bars">
-      ${apis.map(([id, tokens]) => bar(apiName(id, nomes), tokens))} ${bar(html`<span>Imagem</span>`, msgs7.image, 'counted')}
+      ${apis.map(([id, tokens]) => bar(apiName(id, nomes), tokens))} ${bar(t('Imagem'), msgs7.image, 'counted')}
     </div>
     <p class="console-note">
-      <span>Imagem é contada por nº de imagens (não gera tokens). Hoje:</span> <b>${fmtNum(sum(tokensHoje))}</b>
-      <span>tokens de texto.</span> ${dayEnds()}
+      Imagem é contada por nº de imagens (não gera tokens). Hoje: <b>${fmtNum(sum(tokensHoje))}</b>
+      tokens de texto. ${dayEnds()}
     </p>
   </section>`
 }
@@ -88,7 +88,7 @@ consoleTabs.add({
           ${figure('users', all.totalUsers, all.totalUsers === 1 ? t('usuário') : t('usuários'))}
           ${figure('messages-square', fmtNum(all.totalThreads), all.totalThreads === 1 ? t('thread') : t('threads'))}
           ${figure('laptop', all.activeDevices, all.activeDevices === 1 ? t('device ativo (30d)') : t('devices ativos (30d)'))}
-          ${figure('zap', fmtNum(sum(all.tokens7)), html`<span>tokens texto (7d)</span>`)}
+          ${figure('zap', fmtNum(sum(all.tokens7)), t('tokens texto (7d)'))}
         </section>
         <div class="dashboard-pair">${usageByApi(all)} ${people(all)}</div>
         ${consumers(all)}

@@ -99,7 +99,7 @@ consoleTabs.add({
         <h2>Convites</h2>
         <p>
           Só quem tem um código ativo consegue criar conta. O papel e a empresa são aplicados no cadastro.
-          ${seesPlatform() ? nothing : html`<span>O convite entra automaticamente como</span> <b>membro da sua empresa</b>.`}
+          ${seesPlatform() ? nothing : html`O convite entra automaticamente como <b>membro da sua empresa</b>.`}
         </p>
       </header>
       ${invites.view(

@@ -137,7 +137,7 @@ export const membersView = (orgId: string | null, about: string, switcher: unkno
       <h2>Membros e acessos</h2>
       <span class="muted" role="status">${members.value ? t('{n} pessoa(s)', { n: shown.length }) : nothing}</span>
       ${switcher}
-      <p>${about} <span>Você não pode alterar a própria conta.</span></p>
+      <p>${about} Você não pode alterar a própria conta.</p>
     </header>
     ${members.view(
       () => html`${filterBar(orgId)}

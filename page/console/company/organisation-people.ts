@@ -23,7 +23,7 @@ const person = (member: MemberEntry, note: string, beside: unknown = nothing) =>
 export const organisationPeople = (orgId: string) => {
   const search = { wanted: '' }
 
-  const add = (role: Role, member: MemberEntry, label: string, short: unknown) => {
+  const add = (role: Role, member: MemberEntry, label: string, short: string) => {
     const take = async () => {
       const { wanted } = search
       if ((await giveRole(member, role, orgId)) && search.wanted === wanted) search.wanted = ''
@@ -45,8 +45,8 @@ export const organisationPeople = (orgId: string) => {
         person(
           member,
           placeOf(member),
-          html`${add('member', member, t('Adicionar como membro'), html`<span>Membro</span>`)}
-            ${add('orgadmin', member, t('Adicionar como admin'), html`<span>Admin</span>`)}`,
+          html`${add('member', member, t('Adicionar como membro'), t('Membro'))}
+            ${add('orgadmin', member, t('Adicionar como admin'), t('Admin'))}`,
         ),
       )}
     </tbody></table>`
@@ -85,7 +85,7 @@ export const organisationPeople = (orgId: string) => {
         <table class="console-table long-table people">${longRows(people, belongs)}</table>
         ${people.length ? nothing : html`<p class="muted">Nenhum membro ainda.</p>`}
         <p>
-          <span>Para convidar alguém que ainda não tem conta, use a aba</span> <b>Usuários → Convidar membro</b><span>, onde dá para mandar vários e-mails de uma vez.</span>
+          Para convidar alguém que ainda não tem conta, use a aba <b>Usuários → Convidar membro</b>, onde dá para mandar vários e-mails de uma vez.
         </p>`
     })
 }

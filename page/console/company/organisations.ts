@@ -58,9 +58,9 @@ const listView = (bar: unknown) => {
       ${bar}
       <p>${
         seesPlatform()
-          ? html`<span>O teto é o limite máximo que o admin da empresa poderá repartir entre os membros. Use</span> <b>Membros</b>
-              <span>para adicionar e remover pessoas, ou para ver a plataforma pelos olhos delas.</span>`
-          : html`<span>Sua empresa. Use</span> <b>Membros</b> <span>para convidar novas pessoas por e-mail e gerenciar quem já está dentro.</span>`
+          ? html`O teto é o limite máximo que o admin da empresa poderá repartir entre os membros. Use <b>Membros</b>
+              para adicionar e remover pessoas, ou para ver a plataforma pelos olhos delas.`
+          : html`Sua empresa. Use <b>Membros</b> para convidar novas pessoas por e-mail e gerenciar quem já está dentro.`
       }</p>
     </header>
     ${seesPlatform() ? newOrganisation() : nothing}

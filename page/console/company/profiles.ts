@@ -101,7 +101,7 @@ const view = (bar: unknown) => html`
     const orgId = focusedOrganisation()
     if (!orgId) {
       return html`<p class="console-card console-empty">
-        <span>Nenhuma empresa cadastrada ainda. Crie uma em</span> <b>Empresa → Criar empresa</b> <span>para definir perfis e cotas.</span>
+        Nenhuma empresa cadastrada ainda. Crie uma em <b>Empresa → Criar empresa</b> para definir perfis e cotas.
       </p>`
     }
     return limitsOf(orgId).view(

@@ -40,7 +40,7 @@ export const usageTable = ({ hoje, semana, nomes }: UserUsage, apis: QuotaApi[])
         <td>Imagem</td>
         <td class="number">—</td>
         <td class="number">—</td>
-        <td class="number">${semana.image?.count ?? 0} <span>imgs</span></td>
+        <td class="number">${semana.image?.count ?? 0} imgs</td>
       </tr>
     </tbody>
   </table>

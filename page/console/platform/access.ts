@@ -79,8 +79,8 @@ const dailyLimit = ({ dailyMessages }: NonNullable<typeof limits.value>) => {
     })
   return html`<form class="console-card daily-limit" novalidate @submit=${submit}>
     <p>
-      <span>Máximo de mensagens que</span> <b>cada usuário</b>
-      <span>pode enviar por dia. É a sua trava contra custo inesperado na conta da IA.</span>
+      Máximo de mensagens que <b>cada usuário</b>
+      pode enviar por dia. É a sua trava contra custo inesperado na conta da IA.
     </p>
     <div class="row access-foot">
       <label for="dailyMessages">Mensagens por dia:</label>

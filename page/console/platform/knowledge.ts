@@ -57,8 +57,8 @@ const totals = (projects: KnowledgeSummary[]) => {
   const sum = (field: 'nodes' | 'edges' | 'docs' | 'hits' | 'misses') =>
     fmtNum(projects.reduce((all, project) => all + project[field], 0))
   return html`<p>
-    <span>Totais:</span> ${sum('nodes')} <span>conceitos ·</span> ${sum('edges')} <span>relações ·</span> ${sum('docs')}
-    <span>documentos ·</span> ${sum('hits')} <span>acertos ·</span> ${sum('misses')} <span>sem contexto.</span>
+    Totais: ${sum('nodes')} conceitos · ${sum('edges')} relações · ${sum('docs')}
+    documentos · ${sum('hits')} acertos · ${sum('misses')} sem contexto.
     <span>A taxa de acerto mede a eficácia do GraphRAG nas respostas de chat.</span>
   </p>`
 }

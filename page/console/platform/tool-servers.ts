@@ -117,8 +117,8 @@ consoleTabs.add({
     <header class="row console-head">
       <h2>MCP</h2>
       <p>
-        <span>Servidores MCP distribuídos aparecem no</span> <b>desktop</b>
-        <span>de cada usuário com o selo "org": a pessoa pode desligar na própria máquina, mas não remover. A instalação mostra o comando completo antes de aceitar.</span>
+        Servidores MCP distribuídos aparecem no <b>desktop</b>
+        de cada usuário com o selo "org": a pessoa pode desligar na própria máquina, mas não remover. A instalação mostra o comando completo antes de aceitar.
       </p>
     </header>
     ${distribution.view(

@@ -39,7 +39,7 @@ const standing = ({ value: account, failure }: ReturnType<typeof teamAccount>) =
   if (!account) return html`<span class="faint">${spins(true)}</span>`
   if (!account.connected) return html`<span class="muted">sem conexão</span>`
   const name = account.username && ` — ${accountName(account.username)}`
-  return html`<span class="state" title=${account.username}><span class="cut"><span>conectada</span>${name}</span></span>`
+  return html`<span class="state" title=${account.username}><span class="cut">conectada${name}</span></span>`
 }
 
 const row = (one: Organisation) => {

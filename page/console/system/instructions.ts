@@ -43,8 +43,8 @@ const isBusy = () => profileForm().work.busy || textForm().work.busy
 const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationProfile }) => {
   const form = profileForm()
   const perfil = form.over(stored)
-  const text = (field: 'site' | 'setor', label: unknown, placeholder: string, longest: number) => html`<label>
-    ${label}
+  const text = (field: 'site' | 'setor', label: string, placeholder: string, longest: number) => html`<label>
+    <span>${label}</span>
     <input class="field" maxlength=${longest} placeholder=${placeholder} ${bound(perfil, field, form.work.forget)} />
   </label>`
   return html`<form class="console-card system-form" @submit=${salvarPerfilEmpresa}>
@@ -52,8 +52,8 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
     <p class="muted">Serve para o assistente entender o contexto de vocês — e para você não escrever as instruções do zero.</p>
     <div class="system-fields">
       <label><span>Nome</span><input class="field" readonly .value=${nome} /></label>
-      ${text('site', html`<span>Site</span>`, 'www.suaempresa.com.br', 300)}
-      ${text('setor', html`<span>Setor (em poucas palavras)</span>`, t('engenharia civil, agência de publicidade, clínica...'), 200)}
+      ${text('site', t('Site'), 'www.suaempresa.com.br', 300)}
+      ${text('setor', t('Setor (em poucas palavras)'), t('engenharia civil, agência de publicidade, clínica...'), 200)}
       <label>
         <span>Tamanho</span>
         <select class="field" ${bound(perfil, 'tamanho', form.work.forget)}>

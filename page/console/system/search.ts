@@ -64,7 +64,7 @@ const adminEditSearch = (record?: SearchProvider) => {
         <input class="field" name="order" type="number" step="1" .defaultValue=${String(record?.order ?? 0)} />
       </label>
       <label class="whole">
-        ${record ? html`<span>Chave da API (em branco = manter)</span>` : html`<span>Chave da API</span>`}
+        <span>${record ? t('Chave da API (em branco = manter)') : t('Chave da API')}</span>
         <input
           class="field"
           name="apiKey"
