@@ -76,4 +76,4 @@ export const rowAction = (picture: string, title: string, of: string, act: () =>
 
 /** One that also says what it does. */
 export const wordButton = (picture: string, words: string, act: () => unknown, look = '') =>
-  html`<button class="btn ${look}" type="button" @click=${act}>${icon(picture)}<span>${words}</span></button>`
+  html`<button class="btn ${look}" type="button" @click=${act}>${icon(picture)}${words}</button>`

@@ -109,7 +109,7 @@ const tour = () => {
     <div class="tour-hole"></div>
     <section class="over tour-tip ${choosesKind ? 'wide-tip' : ''}" role="dialog" aria-labelledby="onbTourText">
       <p id="onbTourText" aria-live="polite">${t(text)}</p>
-      ${example && html`<p class="tour-example">${icon('lightbulb')}<span>${t(example)}</span></p>`}
+      ${example && html`<p class="tour-example">${icon('lightbulb')}${t(example)}</p>`}
       ${
         choosesKind
           ? html`<div class="wraps picks many">

@@ -51,7 +51,7 @@ settingsTabs.add({
     </p>
     ${ownApis()}
     <details class="settings-fold">
-      <summary class="folds">${icon('chevron-right')}<span>Ainda sem chave? Veja onde contratar APIs alternativas</span></summary>
+      <summary class="folds">${icon('chevron-right')}Ainda sem chave? Veja onde contratar APIs alternativas</summary>
       ${apiDirectory()}
     </details>
     <h3>IA por modo</h3>

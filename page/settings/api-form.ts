@@ -57,7 +57,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
     </label>
     <div class="row api-test">
       <button class="btn" type="button" ?disabled=${isBusy} @click=${() => test(form, owner)}>
-        ${form.test.busy ? spins(true) : icon('plug')}<span>Testar chave e buscar modelos</span>
+        ${form.test.busy ? spins(true) : icon('plug')}Testar chave e buscar modelos
       </button>
       <span role="status" class=${form.test.said?.look}>${form.test.said?.text}</span>
     </div>
@@ -83,7 +83,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
         form.advanced = (event.currentTarget as HTMLDetailsElement).open
       }}
     >
-      <summary class="folds">${icon('chevron-right')}<span>Opções avançadas</span></summary>
+      <summary class="folds">${icon('chevron-right')}Opções avançadas</summary>
       <div class="api-fields">
         <label>
           <span>${every ? t('ID (curto, sem espaços — ex.: openai, gemini)') : t('ID')}</span>

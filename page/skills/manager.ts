@@ -180,7 +180,7 @@ const extraEditor = (id: string, from: string) => html`<form
 
 const listButtons = () => html`
   <label class="btn quiet">
-    ${icon('upload')}<span>Importar (.json)</span>
+    ${icon('upload')}Importar (.json)
     <input
       type="file"
       accept=".json,application/json"

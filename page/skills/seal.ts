@@ -10,7 +10,7 @@ export const skillName = (name: string) => (SKILLS_BUILTIN.some(({ nome }) => no
 /** Names the skills that something was made with. */
 export const skillsSelo = (names: string[] = []) =>
   names.length
-    ? html`<p class="fine row skills-seal">${icon('wand-sparkles')}<span>skills ativas:</span> ${names.map(
+    ? html`<p class="fine row skills-seal">${icon('wand-sparkles')}skills ativas: ${names.map(
         name => html`<span class="chip">${skillName(name)}</span>`,
       )}</p>`
     : nothing

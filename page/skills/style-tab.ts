@@ -22,7 +22,7 @@ const learnt = () => {
       Nenhuma resposta avaliada ainda. Dê estrelas às respostas da IA e o Velmora vai aprendendo o seu estilo.
     </p>`
   }
-  return html`<p class="says-good">${icon('star')} <strong>${count}</strong> <span>avaliação(ões) consideradas.</span></p>
+  return html`<p class="says-good">${icon('star')} <strong>${count}</strong> avaliação(ões) consideradas.</p>
     ${
       directive
         ? html`<blockquote><strong>O que a IA aprendeu:</strong> ${directive}</blockquote>`
@@ -45,7 +45,7 @@ settingsTabs.add({
           class="btn small ${isChosen ? 'active' : ''}"
           aria-pressed=${isChosen}
           @click=${() => setStyleTone(tone.id)}
-        >${icon(tone.icon)}<span>${t(tone.label)}</span></button>`
+        >${icon(tone.icon)}${t(tone.label)}</button>`
       })}
     </div>
     <h3>O que suas estrelas ensinam</h3>

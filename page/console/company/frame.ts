@@ -106,10 +106,9 @@ frame.float.add({
   view: () => {
     const { viewAs } = state
     if (!viewAs) return nothing
-    const role = viewAs.role === 'orgadmin' ? html`<b>admin</b>` : html`<b>membro</b>`
     return html`<div class="row view-as" id="verComoBar" role="status">
       ${icon('eye')}
-      <span class="cut"><span>Visualizando o Velmora como</span> ${role} <span>da empresa</span> <b>${viewAs.orgName}</b></span>
+      <span class="cut"><span>Visualizando o Velmora como</span> <b>${viewAs.role === 'orgadmin' ? t('admin') : t('membro')}</b> <span>da empresa</span> <b>${viewAs.orgName}</b></span>
       <button class="btn small" @click=${() => verComo(null)}>Voltar a ver como SuperAdmin</button>
     </div>`
   },

@@ -124,14 +124,14 @@ export const openInvitePanel = (focus: string | null) => {
         </div>
         ${work.said?.text ? html`<p class="says-bad" role="alert">${work.said.text}</p>` : nothing}
         <ul class="made-invites" aria-live="polite">${made.map(line)}</ul>
-        ${work.busy ? html`<p>${spins(true)} <span>Gerando...</span></p>` : nothing}
+        ${work.busy ? html`<p>${spins(true)} Gerando...</p>` : nothing}
         ${
           made.length && !work.busy
             ? html`<p>Envie cada código para a pessoa — o sistema ainda não dispara e-mail. <span>Cada código só funciona no e-mail para o qual foi gerado.</span></p>`
             : nothing
         }`,
       foot: html`
-        <button class="btn go" ?disabled=${work.busy || isWaiting()}>${icon('mail')}<span>Gerar convites</span></button>
+        <button class="btn go" ?disabled=${work.busy || isWaiting()}>${icon('mail')}Gerar convites</button>
         <button class="btn quiet" type="button" @click=${leave}>${made.length && !work.busy ? t('Fechar') : t('Cancelar')}</button>`,
     }),
   )

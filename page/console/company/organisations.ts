@@ -29,7 +29,7 @@ const adminCreateOrg = async (event: Event) => {
 
 const newOrganisation = () => html`<form class="wraps console-bar" @submit=${adminCreateOrg}>
   <input class="field" id="newOrgName" maxlength="120" autocomplete="off" placeholder="Nome da empresa" aria-label="Nome da empresa" />
-  <button class="btn go">${icon('plus')}<span>Criar empresa</span></button>
+  <button class="btn go">${icon('plus')}Criar empresa</button>
 </form>`
 
 const row = (one: Organisation) => {

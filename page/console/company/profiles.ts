@@ -64,7 +64,7 @@ const profileForm = (orgId: string, all: Limits) => {
     <h4>Integrações</h4>
     ${exceptionsForm(features, all.features, t('Herdar'))}
     <footer class="row">
-      <button class="btn go">${icon('save')}<span>Salvar perfil</span></button>
+      <button class="btn go">${icon('save')}Salvar perfil</button>
       ${savingLine(profile)}
     </footer>
   </form>`

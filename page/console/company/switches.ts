@@ -25,7 +25,7 @@ export const switchBox = (switches: Switches, id: string, then?: () => unknown) 
 export const switchesForm = (switches: Switches, integrations: Integration[]) => html`<div class="switches">
   ${integrations.map(
     ({ id, label }) =>
-      html`<label class="row check"><input type="checkbox" ${switchBox(switches, id)} /><span>${t(label)}</span></label>`,
+      html`<label class="row check"><input type="checkbox" ${switchBox(switches, id)} />${t(label)}</label>`,
   )}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração disponível.</p>`}
   <p class="console-note">

@@ -100,7 +100,7 @@ platformParts.add({
           <span class="muted">${all.length} · ${all.filter(({ status }) => status === 'aberto').length} ${t('Aberto').toLowerCase()}</span>
           <p>Relatórios enviados pelo botão flutuante "Reportar um erro" do app.</p>
         </header>
-        ${all.length ? html`<ul>${all.map(card)}</ul>` : html`<p class="console-card empty bugs-none">${icon('bug')}<span>Nenhum relatório ainda.</span></p>`}`,
+        ${all.length ? html`<ul>${all.map(card)}</ul>` : html`<p class="console-card empty bugs-none">${icon('bug')}Nenhum relatório ainda.</p>`}`,
     )}
   </div>`,
 })

@@ -108,7 +108,7 @@ export const mcpAdmFormHtml = (form: ServerForm) => {
     )}
     ${form.mode === 'json' ? pasted(form) : FIELDS.map(one => field(form, one))}
     <div class="row">
-      <button class="btn go" ?disabled=${!!form.isSaving}>${icon('save')}<span>Salvar</span></button>
+      <button class="btn go" ?disabled=${!!form.isSaving}>${icon('save')}Salvar</button>
       <button class="btn quiet" type="button" @click=${mcpAdmCancelarEd}>Cancelar</button>
     </div>
   </form>`

@@ -54,9 +54,9 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
       <button class="btn" @click=${() => leave()}>Fechar</button>
       ${
         isWriting
-          ? html`<button class="btn go" form="akbDoc" ?disabled=${work.busy}>${icon('save')}<span>Salvar</span></button>`
+          ? html`<button class="btn go" form="akbDoc" ?disabled=${work.busy}>${icon('save')}Salvar</button>`
           : html`<button class="btn" ?disabled=${!doc.canChange || !analysis || !!analysis.failure} @click=${write}>
-              ${icon('pen')}<span>Editar</span>
+              ${icon('pen')}Editar
             </button>`
       }`,
   })

@@ -41,7 +41,7 @@ platformParts.add({
       const page = framed(text)
       // The page covers the line once it is there.
       return html`<div class="console-card documentation">
-        <p class="row console-wait" aria-hidden="true">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>
+        <p class="row console-wait" aria-hidden="true">${icon('loader-circle', 'ic-spin')} Carregando...</p>
         ${keyed(page, previewFrame(page, false))}
       </div>`
     }),

@@ -66,12 +66,12 @@ const totals = (projects: KnowledgeSummary[]) => {
 const none = () => html`<div class="console-card empty no-bases">
   ${icon('brain')}
   <strong>Nenhuma base de conhecimento criada ainda.</strong>
-  ${
+  <p class="muted">${
     // A SuperAdmin who belongs to no organisation makes them for themselves.
     seesPlatform() && state.kbScope === 'user'
-      ? html`<p class="muted">Crie o primeiro projeto para organizar sua base pessoal.</p>`
-      : html`<p class="muted">Crie um projeto para a equipe começar a compartilhar documentos.</p>`
-  }
+      ? t('Crie o primeiro projeto para organizar sua base pessoal.')
+      : t('Crie um projeto para a equipe começar a compartilhar documentos.')
+  }</p>
   ${newProject()}
 </div>`
 

@@ -87,7 +87,7 @@ const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table 
   </table>
   ${meta?.docs.length ? '' : html`<p class="console-empty">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</p>`}`
 
-const heading = () => html`<h3>${icon('brain', 'faint')}<span>Controle da Base de Conhecimento</span></h3>`
+const heading = () => html`<h3>${icon('brain', 'faint')}Controle da Base de Conhecimento</h3>`
 
 /** Whoever runs the platform sees the bases of others, and may have none in their own organisation. */
 const none = () => html`<section class="console-card organisation-base" id="akbSection">
@@ -109,7 +109,7 @@ export const organisationBase = (added: () => unknown) => {
         ${shared().map(({ id, name }) => option(projectId, id, name))}
       </select>
       <label class="btn">
-        ${icon('plus')}<span>Adicionar arquivo</span>
+        ${icon('plus')}Adicionar arquivo
         <input type="file" accept=${ACCEPTED} @change=${(event: Event) => addFile(event, added)} />
       </label>
       ${iconButton('refresh-cw', t('Atualizar'), () => loadBase(base))}
@@ -120,7 +120,7 @@ export const organisationBase = (added: () => unknown) => {
         ? problem(t('Falha ao carregar: ') + failure, () => loadBase(base))
         : status
           ? documents(projectId, status)
-          : html`<p class="row console-wait">${icon('loader-circle', 'ic-spin')} <span>Carregando...</span></p>`
+          : html`<p class="row console-wait">${icon('loader-circle', 'ic-spin')} Carregando...</p>`
     }
   </section>`
 }

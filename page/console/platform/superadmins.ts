@@ -37,12 +37,12 @@ platformParts.add({
     <form class="console-card promote" novalidate @submit=${promote}>
       <p>
         <input class="field" type="email" autocomplete="off" placeholder="pessoa@exemplo.com" aria-label="E-mail" />
-        <button class="btn go">${icon('shield-check')}<span>Promover a SuperAdmin</span></button>
+        <button class="btn go">${icon('shield-check')}Promover a SuperAdmin</button>
       </p>
       <p class="muted">A pessoa precisa já ter criado conta. Um SuperAdmin controla toda a plataforma — conceda com cuidado. Para ver e rebaixar SuperAdmins, use a aba Usuários (Mudar papel).</p>
     </form>
     <section class="console-card replay">
-      <h3>${icon('play', 'faint')}<span>Onboarding — replay</span></h3>
+      <h3>${icon('play', 'faint')}Onboarding — replay</h3>
       <p class="muted">Use o replay para conferir o fluxo depois de cada atualização. Nenhuma resposta da sua conta é alterada.</p>
       <p>
         ${wordButton('list-checks', t('Rever wizard de onboarding'), replayWizard)}

@@ -26,8 +26,9 @@ const apis = newSource('apis', async () => {
   return { ...all, builtIn: builtIn as Record<string, boolean> }
 })
 
-const keyState = (hasKey: boolean) =>
-  hasKey ? html`<span class="state">com chave</span>` : html`<span class="state off">sem chave</span>`
+/** Some answer without a key too, and miss nothing. */
+export const keyState = (hasKey: boolean, isNeeded = true) =>
+  html`<span class="state ${hasKey || !isNeeded ? '' : 'off'}">${hasKey ? t('com chave') : t('sem chave')}</span>`
 
 const list = newApiList({
   apis: () => [...(apis.value?.providers ?? []), ...(state.llmProviders ?? [])],
@@ -105,7 +106,7 @@ export const apisView = () =>
       <div class="console-card console-apis">${list.view(providers)}</div>
       ${inherited.length ? lent(inherited) : ''}
       <details class="console-card console-fold">
-        <summary class="folds">${icon('chevron-right')}<span>Ainda sem chave? Veja onde contratar APIs alternativas</span></summary>
+        <summary class="folds">${icon('chevron-right')}Ainda sem chave? Veja onde contratar APIs alternativas</summary>
         ${apiDirectory()}
       </details>
       ${Object.keys(builtIn).length ? keys(builtIn, providers) : ''}`

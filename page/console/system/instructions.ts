@@ -69,13 +69,13 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
           perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? now.uses : perfil.times.includes(one)))
           form.work.forget()
         }
-        return html`<label class="row check"><input type="checkbox" ${bound(now, 'uses', choose)} /><span>${t(team)}</span></label>`
+        return html`<label class="row check"><input type="checkbox" ${bound(now, 'uses', choose)} />${t(team)}</label>`
       })}
     </fieldset>
     <div class="row">
       <button class="btn" ?disabled=${isBusy()}>Salvar perfil</button>
       <button class="btn" type="button" ?disabled=${isBusy()} @click=${() => sugerirInstrucoes(nome)}>
-        ${icon('wand-sparkles')}<span>Gerar rascunho das instruções</span>
+        ${icon('wand-sparkles')}Gerar rascunho das instruções
       </button>
       <small class="faint">por conta da plataforma · até 5 por dia</small>
       ${savingLine(form)}
@@ -93,12 +93,12 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
           ? html`Instruções que valem para todo mundo da sua empresa — jargão do setor, o que evitar, normas a citar, ferramentas aprovadas.`
           : html`Instruções que valem para todas as empresas que não tiverem as suas próprias.`
       }
-      <span>Elas complementam o comportamento padrão do assistente; não o substituem.</span>
+      Elas complementam o comportamento padrão do assistente; não o substituem.
     </p>
     ${
       herdado
         ? html`<details class="inherited">
-            <summary class="folds">${icon('chevron-right')}<span>Ver o que sua empresa herda da plataforma</span></summary>
+            <summary class="folds">${icon('chevron-right')}Ver o que sua empresa herda da plataforma</summary>
             <blockquote>${herdado}</blockquote>
             <p class="faint">Escrever algo abaixo substitui este texto herdado.</p>
           </details>`
@@ -117,7 +117,7 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
     <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${now.texto.length} / ${LONGEST}</small></p>
     <label class="row check">
       <input type="checkbox" ${bound(now, 'ativo', form.work.forget)} />
-      <span>Enviar estas instruções em todas as mensagens</span>
+      Enviar estas instruções em todas as mensagens
     </label>
     <p class="muted explains">
       Vem desligado: este texto é sempre o mesmo, e o que mais ajuda numa conversa é o contexto do projeto. Enviá-lo em cada mensagem gasta tokens sem melhorar a maioria das respostas. Ligue quando houver uma regra que o assistente sempre deve respeitar: uma norma a citar, uma ferramenta proibida, um vocabulário obrigatório.
@@ -146,7 +146,7 @@ const scopeChoice = () => {
 
 export const instructionsView = () => html`
   <header class="console-part">
-    ${seesPlatform() ? html`<h2>Instruções</h2>` : html`<h2>Instruções da sua empresa</h2>`}
+    <h2>${seesPlatform() ? t('Instruções') : t('Instruções da sua empresa')}</h2>
     ${seesPlatform() ? scopeChoice() : nothing}
   </header>
   ${instructions().view(all => {

@@ -37,7 +37,7 @@ const inText = (list: unknown, isChosen: boolean) =>
 
 export const modeTable = (isPlatform: boolean, offered: ModelProvider[]) => html`
   <header class="console-part">
-    ${isPlatform ? html`<h2>IA por modo — padrão da plataforma</h2>` : html`<h2>IA por modo — padrão da equipe</h2>`}
+    <h2>${isPlatform ? t('IA por modo — padrão da plataforma') : t('IA por modo — padrão da equipe')}</h2>
     <p>Vale para quem não escolheu a própria IA nas Configurações. Em Texto e Código, define só o padrão inicial da barra do chat.</p>
   </header>
   <div class="console-card">

@@ -14,6 +14,7 @@ import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { formButtons, newWork } from '../../kernel/work'
 import { change } from '../company/change'
+import { keyState } from './apis'
 
 const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
 
@@ -30,9 +31,9 @@ const adminEditSearch = (record?: SearchProvider) => {
       if (!record && search.value?.some(one => one.id === id)) throw new Error(t('Este ID já existe. Escolha outro.'))
       await change(saveSearch, {
         id,
-        kind: SEARCH_KINDS.find(kind => kind === typed.kind)!,
+        kind: chosen.kind,
         label: typed.label,
-        order: Number.parseInt(typed.order, 10) || 0,
+        order: Number(typed.order),
         active: 'active' in typed,
         apiKey: typed.apiKey || undefined,
       })
@@ -51,7 +52,7 @@ const adminEditSearch = (record?: SearchProvider) => {
       </label>
       <label>
         <span>Tipo</span>
-        <select class="field" name="kind" ${bound(chosen, 'kind')}>
+        <select class="field" ${bound(chosen, 'kind')}>
           ${SEARCH_KINDS.map(kind => option(chosen.kind, kind, KINDS[kind]))}
         </select>
       </label>
@@ -75,7 +76,7 @@ const adminEditSearch = (record?: SearchProvider) => {
         />
       </label>
       <label class="row whole check">
-        <input type="checkbox" name="active" ?checked=${record?.active !== false} /><span>Ativo</span>
+        <input type="checkbox" name="active" ?checked=${record?.active !== false} />Ativo
       </label>
       ${work.said?.text ? html`<p class="whole says-bad" role="alert">${work.said.text}</p>` : ''}
     </form>`,
@@ -95,7 +96,7 @@ const row = (record: SearchProvider) => {
     <td><b class="cut">${name}</b></td>
     <td class="muted">${KINDS[record.kind] ?? record.kind}</td>
     <td>
-      ${record.hasKey ? html`<span class="state">com chave</span>` : html`<span class="state ${record.kind === 'keenable' ? '' : 'off'}">sem chave</span>`}
+      ${keyState(record.hasKey, record.kind !== 'keenable')}
       ${record.active ? '' : html`<span class="chip">inativo</span>`}
     </td>
     <td class="number">

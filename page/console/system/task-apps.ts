@@ -18,8 +18,8 @@ export const teamAccount = (orgId: string, { id: provider }: TaskApp) =>
 
 const status = ({ value: account, failure }: ReturnType<typeof teamAccount>) => {
   if (failure) return html`<p class="says-bad" role="alert">${failure}</p>`
-  if (!account) return html`<p class="muted">${spins(true)} <span>Verificando...</span></p>`
-  if (!account.connected) return html`<p class="muted">${icon('plug')} <span>Nenhuma conexão ainda.</span></p>`
+  if (!account) return html`<p class="muted">${spins(true)} Verificando...</p>`
+  if (!account.connected) return html`<p class="muted">${icon('plug')} Nenhuma conexão ainda.</p>`
   const [before, after] = t('Conectada como {user}. Salvar de novo substitui as credenciais.').split('{user}')
   return html`<p>${icon('circle-check', 'says-good')} <span>${before}<b>${accountName(account.username)}</b>${after}</span></p>`
 }
