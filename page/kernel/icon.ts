@@ -74,6 +74,6 @@ export const iconButton = (
 export const rowAction = (picture: string, title: string, of: string, act: () => unknown, look = '') =>
   iconButton(picture, `${title}: ${of}`, act, { title, look })
 
-/** One that also says what it does. */
-export const wordButton = (picture: string, words: string, act: () => unknown, look = '') =>
-  html`<button class="btn ${look}" type="button" @click=${act}>${icon(picture)}${words}</button>`
+/** One that says what it does, with a picture or without. */
+export const wordButton = (words: string, act: () => unknown, look = '', picture = '', disabled = false) =>
+  html`<button class="btn ${look}" type="button" ?disabled=${disabled} @click=${act}>${picture && icon(picture)}${words}</button>`

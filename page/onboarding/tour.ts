@@ -3,7 +3,7 @@ import './tour.css'
 import { saveProfile } from '../account/profile'
 import { toggleThreadKind } from '../chat/kind-chooser'
 import { frame } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
@@ -119,8 +119,8 @@ const tour = () => {
       }
       <div class="row tour-foot">
         <span class="fine">${at + 1} / ${steps.length}</span>
-        <button class="btn small quiet" @click=${end}>Pular tour</button>
-        <button class="btn small quiet" ?disabled=${at === 0} @click=${() => go(at - 1)}>Voltar</button>
+        ${wordButton(t('Pular tour'), end, 'small quiet')}
+        ${wordButton(t('Voltar'), () => go(at - 1), 'small quiet', '', at === 0)}
         <button class="btn small go" id="onbTourNext" @click=${() => (at + 1 < steps.length ? go(at + 1) : end())}>
           ${at + 1 < steps.length ? t('Próximo') : t('Concluir tour')}
         </button>

@@ -3,7 +3,7 @@ import './wizard.css'
 import { saveProfile } from '../account/profile'
 import { bound } from '../kernel/fields'
 import { frame } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -97,9 +97,9 @@ const wizard = () => {
       </header>
       <div class="modal-body">${questions.map(one => question(answers, one))}</div>
       <div class="modal-buttons">
-        <button class="btn quiet" @click=${() => finish(true)}>Pular</button>
+        ${wordButton(t('Pular'), () => finish(true), 'quiet')}
         <span class="grow"></span>
-        ${step > 0 ? html`<button class="btn" @click=${() => go(step - 1)}>Voltar</button>` : ''}
+        ${step > 0 ? wordButton(t('Voltar'), () => go(step - 1)) : ''}
         <button class="btn go" id="onbNextBtn" ?disabled=${!isAnswered} @click=${() => (isLast ? finish(false) : go(step + 1))}>
           ${isLast ? t('Concluir') : t('Continuar')}
         </button>

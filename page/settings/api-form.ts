@@ -1,6 +1,6 @@
 import { live } from 'lit-html/directives/live.js'
 import { bound, option } from '../kernel/fields'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { newWork, spins } from '../kernel/work'
@@ -159,7 +159,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
       <button class="btn go" ?disabled=${isBusy}>
         ${spins(form.save.busy)}<span>${every ? t('Salvar LLM') : t('Salvar API')}</span>
       </button>
-      <button class="btn quiet" type="button" @click=${close}>Cancelar</button>
+      ${wordButton(t('Cancelar'), close, 'quiet')}
     </div>
   </form>`
 }

@@ -99,7 +99,7 @@ export const newApiList = (owner: ApiOwner) => {
         ${
           edits === undefined
             ? html`<p class="api-add">
-                ${wordButton('plus', t('Adicionar API'), () => edit())}
+                ${wordButton(t('Adicionar API'), () => edit(), '', 'plus')}
               </p>`
             : ''
         }`

@@ -1,6 +1,6 @@
 import './local-server.css'
 import { fieldValue } from '../kernel/fields'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { ownState, state } from '../kernel/state'
@@ -86,9 +86,7 @@ settingsTabs.add({
           begin()
         }}
       />
-      <button class="btn" type="button" ?disabled=${form.work.busy} @click=${testLocalLlmConnection}>
-        Testar conexão
-      </button>
+      ${wordButton(t('Testar conexão'), testLocalLlmConnection, '', '', form.work.busy)}
       <button class="btn go">Salvar</button>
     </form>
     ${testResult(form.work)}`,

@@ -45,7 +45,7 @@ settingsTabs.add({
     <h3>Armazenamento</h3>
     <div class="space-box">${bar()}</div>
     <p class="muted settings-note">Dados guardados no navegador. Limpar os dados do site apaga tudo.</p>
-    ${wordButton('refresh-cw', t('Atualizar'), refreshStorageInfo)}
+    ${wordButton(t('Atualizar'), refreshStorageInfo, '', 'refresh-cw')}
     ${
       fbAuthAvailable() && !state.currentUser?.guest
         ? html`<h3>Limpar cache local</h3>

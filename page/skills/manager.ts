@@ -91,13 +91,13 @@ const list = () => {
     ${
       thread
         ? wordButton(
-            'notebook-pen',
             t('Instrução desta thread'),
             () => {
               leave()
               openThreadContextModal(thread)
             },
             'small',
+            'notebook-pen',
           )
         : nothing
     }
@@ -190,16 +190,16 @@ const listButtons = () => html`
       }}
     />
   </label>
-  ${wordButton('download', t('Exportar'), skillsExportar, 'quiet')}
+  ${wordButton(t('Exportar'), skillsExportar, 'quiet', 'download')}
   <span class="grow"></span>
-  ${wordButton('plus', t('Nova skill'), () => skillsAbrirEditor(null), 'go')}`
+  ${wordButton(t('Nova skill'), () => skillsAbrirEditor(null), 'go', 'plus')}`
 
 const back = async () => {
   if (await mayGo(document.querySelector('#skillsEditor')!)) show('list')
 }
 
 const editorButtons = () => html`
-  <button class="btn" @click=${back}>Voltar</button>
+  ${wordButton(t('Voltar'), back)}
   <button class="btn go" form="skillsEditor">Salvar</button>`
 
 const titleOf = (pane: Pane) => {

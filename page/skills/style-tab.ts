@@ -1,6 +1,6 @@
 import './style-tab.css'
 import { sure } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -53,5 +53,5 @@ settingsTabs.add({
       Com as estrelas que você dá às respostas, o Velmora aprende o seu estilo, combinando as avaliações de todas as suas threads. Respostas sem estrelas não contam.
     </p>
     <div class="style-learnt" id="styleProfileBox">${learnt()}</div>
-    <button class="btn small" ?disabled=${!state.styleProfile.count} @click=${styleResetProfile}>Resetar perfil de respostas</button>`,
+    ${wordButton(t('Resetar perfil de respostas'), styleResetProfile, 'small', '', !state.styleProfile.count)}`,
 })

@@ -4,7 +4,7 @@ import './table.css'
 import './controls.css'
 import './long-table.css'
 import { frame } from '../../kernel/frame'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { screens, showScreen } from '../../kernel/screen'
@@ -109,7 +109,7 @@ frame.float.add({
     return html`<div class="row view-as" id="verComoBar" role="status">
       ${icon('eye')}
       <span class="cut"><span>Visualizando o Velmora como</span> <b>${viewAs.role === 'orgadmin' ? t('admin') : t('membro')}</b> <span>da empresa</span> <b>${viewAs.orgName}</b></span>
-      <button class="btn small" @click=${() => verComo(null)}>Voltar a ver como SuperAdmin</button>
+      ${wordButton(t('Voltar a ver como SuperAdmin'), () => verComo(null), 'small')}
     </div>`
   },
 })

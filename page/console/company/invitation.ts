@@ -45,8 +45,8 @@ export const openInvitation = (invite: InviteEntry) => {
         ${orgId ? html`<div><dt>Empresa</dt><dd>${organisationName(orgId)}</dd></div>` : ''}
       </dl>`,
       foot: html`
-        ${wordButton('copy', t('Copiar código'), () => adminCopiarConvite(invite), 'go')}
-        <button class="btn quiet ends" type="button" @click=${() => adminRevogarConvite(invite)}>Cancelar convite</button>`,
+        ${wordButton(t('Copiar código'), () => adminCopiarConvite(invite), 'go', 'copy')}
+        ${wordButton(t('Cancelar convite'), () => adminRevogarConvite(invite), 'quiet ends')}`,
     }),
   )
 }

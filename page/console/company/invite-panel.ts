@@ -3,7 +3,7 @@ import { createInvite } from '../../../common/console/people'
 import { failureBox } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { bound } from '../../kernel/fields'
-import { icon, iconButton } from '../../kernel/icon'
+import { icon, iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
@@ -132,7 +132,7 @@ export const openInvitePanel = (focus: string | null) => {
         }`,
       foot: html`
         <button class="btn go" ?disabled=${work.busy || isWaiting()}>${icon('mail')}Gerar convites</button>
-        <button class="btn quiet" type="button" @click=${leave}>${made.length && !work.busy ? t('Fechar') : t('Cancelar')}</button>`,
+        ${wordButton(made.length && !work.busy ? t('Fechar') : t('Cancelar'), leave, 'quiet')}`,
     }),
   )
   redraw(() => document.querySelector<HTMLElement>('#convEmails')?.focus())

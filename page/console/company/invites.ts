@@ -4,7 +4,7 @@ import type { Role } from '../../../common/invites'
 import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { bound, option } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
@@ -80,9 +80,7 @@ const row = (invite: InviteEntry) => {
     <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
     <td class="status">${status(invite)}</td>
     <td class="does">
-      <button class="btn small quiet ${active ? 'ends' : ''}" @click=${() => setActive(invite, !active)}>
-        ${active ? t('Revogar') : t('Reativar')}
-      </button>
+      ${wordButton(active ? t('Revogar') : t('Reativar'), () => setActive(invite, !active), `small quiet ${active ? 'ends' : ''}`)}
     </td>
   </tr>`
 }

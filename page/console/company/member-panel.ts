@@ -3,6 +3,7 @@ import { type MemberEntry, setUserFeatures, setUserGrants, userUsage } from '../
 import { changed, changedIn } from '../../../common/saved'
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
+import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { change } from './change'
@@ -44,9 +45,7 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
           label: t('Uso'),
           title: t('Uso de'),
           body: usage.view(used => usageTable(used, limits.value?.provedores ?? []), t('Carregando uso…')),
-          foot:
-            may &&
-            html`<button class="btn" type="button" @click=${() => show('cotas')}>Ajustar cotas deste usuário</button>`,
+          foot: may && wordButton(t('Ajustar cotas deste usuário'), () => show('cotas')),
         },
         cotas: may && {
           label: t('Cotas'),
@@ -81,9 +80,11 @@ export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') 
       },
       foot:
         may &&
-        html`<button class="btn quiet ends" type="button" @click=${() => adminToggleDisable(member, !disabled)}>
-          ${disabled ? t('Reativar') : t('Desativar')}
-        </button>`,
+        wordButton(
+          disabled ? t('Reativar') : t('Desativar'),
+          () => adminToggleDisable(member, !disabled),
+          'quiet ends',
+        ),
     }
   }
   openRecord({ list: members, id: uid, isThis, limits, tab, view })

@@ -47,7 +47,7 @@ const adminSetOrgAdmin = async ({ orgId, name }: Organisation) => {
 
 const actions = (one: Organisation) => {
   const { orgId, name: orgName } = one
-  const action = (picture: string, label: string, run: () => unknown) => wordButton(picture, label, run, 'small')
+  const action = (picture: string, label: string, run: () => unknown) => wordButton(label, run, 'small', picture)
   return html`<div class="wraps panel-actions">
     ${
       seesPlatform()

@@ -1,6 +1,7 @@
 import type { MemberEntry } from '../../../common/console/people'
 import type { Role } from '../../../common/invites'
 import { bound } from '../../kernel/fields'
+import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -74,7 +75,7 @@ export const organisationPeople = (orgId: string) => {
           member,
           papelLabel(member.role),
           mayChange(member)
-            ? html`<button class="btn small quiet ends" type="button" @click=${() => adminSetRole(member, 'domestic')}>Remover</button>`
+            ? wordButton(t('Remover'), () => adminSetRole(member, 'domestic'), 'small quiet ends')
             : nothing,
         )
 

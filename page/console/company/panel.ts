@@ -1,7 +1,7 @@
 import './panel.css'
 import { attempt, type Source } from '../../account/source'
 import { choiceBar } from '../../kernel/choices'
-import { iconButton } from '../../kernel/icon'
+import { iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
@@ -119,7 +119,7 @@ export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecor
           : nothing,
       body,
       foot: html`${yes ? html`<button class="btn go" ?disabled=${!limits.value}>${yes}</button>` : own || nothing}
-        <button class="btn quiet ${own ? 'spare' : ''}" type="button" @click=${closePanel}>${yes ? t('Cancelar') : t('Fechar')}</button>
+        ${wordButton(yes ? t('Cancelar') : t('Fechar'), closePanel, `quiet ${own ? 'spare' : ''}`)}
         ${foot || nothing}`,
       async submit() {
         if (!save) return

@@ -1,7 +1,7 @@
 import './bugs.css'
 import { newSource, type Source } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
-import { icon, rowAction } from '../../kernel/icon'
+import { icon, rowAction, wordButton } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
 import { whenNear } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
@@ -40,7 +40,7 @@ const picture = (bug: Bug) => {
   if (img === undefined) void seen(bug)
   if (img)
     return html`<button title="Ver imagem" aria-label="Ver imagem" @click=${() => bugVerImagem(img)}><img src=${img} alt="" /></button>`
-  if (failed) return html`<button class="btn small quiet" @click=${() => seen(bug)}>Tentar novamente</button>`
+  if (failed) return wordButton(t('Tentar novamente'), () => seen(bug), 'small quiet')
   return ''
 }
 

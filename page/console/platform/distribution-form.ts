@@ -1,7 +1,7 @@
 import { ALLOWED_COMMANDS } from '../../../common/mcp/servers'
 import { choiceBar } from '../../kernel/choices'
 import { bound } from '../../kernel/fields'
-import { icon, iconButton } from '../../kernel/icon'
+import { icon, iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import type { Fields } from './distributed'
@@ -109,7 +109,7 @@ export const mcpAdmFormHtml = (form: ServerForm) => {
     ${form.mode === 'json' ? pasted(form) : FIELDS.map(one => field(form, one))}
     <div class="row">
       <button class="btn go" ?disabled=${!!form.isSaving}>${icon('save')}Salvar</button>
-      <button class="btn quiet" type="button" @click=${mcpAdmCancelarEd}>Cancelar</button>
+      ${wordButton(t('Cancelar'), mcpAdmCancelarEd, 'quiet')}
     </div>
   </form>`
 }

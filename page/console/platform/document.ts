@@ -1,7 +1,7 @@
 import { type KnowledgeDocument, updateDocument } from '../../../common/knowledge'
 import { attempt } from '../../account/source'
 import { openDialog } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { newWork } from '../../kernel/work'
@@ -51,13 +51,11 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
           </form>`
         : analysisView(analysis, t('(Este documento não tem .md salvo.)')),
     footer: () => html`
-      <button class="btn" @click=${() => leave()}>Fechar</button>
+      ${wordButton(t('Fechar'), () => leave())}
       ${
         isWriting
           ? html`<button class="btn go" form="akbDoc" ?disabled=${work.busy}>${icon('save')}Salvar</button>`
-          : html`<button class="btn" ?disabled=${!doc.canChange || !analysis || !!analysis.failure} @click=${write}>
-              ${icon('pen')}Editar
-            </button>`
+          : wordButton(t('Editar'), write, '', 'pen', !doc.canChange || !analysis || !!analysis.failure)
       }`,
   })
   analysis = await findAnalysis(base, doc)

@@ -26,7 +26,7 @@ const acting =
   }
 
 const create = () => acting(knowledgeCreateBase, t('Nome do novo projeto:'))()
-const newProject = () => wordButton('plus', t('Novo projeto de conhecimento'), create, 'go')
+const newProject = () => wordButton(t('Novo projeto de conhecimento'), create, 'go', 'plus')
 
 const rateOf = ({ hits, misses }: KnowledgeSummary) =>
   hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
@@ -79,7 +79,7 @@ const overview = (projects: KnowledgeSummary[]) => html`
   <header class="row console-head">
     <h2>Bases de conhecimento por projeto</h2>
     <div class="row">
-      ${wordButton('refresh-cw', t('Atualizar'), summary.load)}
+      ${wordButton(t('Atualizar'), summary.load, '', 'refresh-cw')}
       ${newProject()}
     </div>
     ${totals(projects)}

@@ -45,8 +45,8 @@ platformParts.add({
       <h3>${icon('play', 'faint')}Onboarding — replay</h3>
       <p class="muted">Use o replay para conferir o fluxo depois de cada atualização. Nenhuma resposta da sua conta é alterada.</p>
       <p>
-        ${wordButton('list-checks', t('Rever wizard de onboarding'), replayWizard)}
-        ${wordButton('route', t('Rever tour guiado'), replayTour)}
+        ${wordButton(t('Rever wizard de onboarding'), replayWizard, '', 'list-checks')}
+        ${wordButton(t('Rever tour guiado'), replayTour, '', 'route')}
       </p>
     </section>`,
 })

@@ -53,7 +53,7 @@ const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
     ${
       form?.scope === scope
         ? mcpAdmFormHtml(form)
-        : wordButton('plus', t('Adicionar servidor'), () => mcpAdmEditar(scope))
+        : wordButton(t('Adicionar servidor'), () => mcpAdmEditar(scope), '', 'plus')
     }
   </section>`
 }
@@ -103,7 +103,7 @@ const catalogue = (all: Distribution) => {
     foot: entry =>
       all[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)
         ? html`<span class="row says-good">${icon('check')}<span>distribuindo</span></span>`
-        : wordButton('send', t('Distribuir'), () => give(entry), 'small'),
+        : wordButton(t('Distribuir'), () => give(entry), 'small', 'send'),
   })
 }
 

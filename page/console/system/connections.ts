@@ -1,5 +1,6 @@
 import type { Organisation } from '../../../common/console/organisations'
 import { newLine } from '../../../common/line'
+import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
@@ -50,9 +51,7 @@ const row = (one: Organisation) => {
     <td><span class="cut">${name}</span></td>
     <td>${standing(account)}</td>
     <td class="number">
-      <button class="btn small" @click=${() => openOrganisationApps(one, shown.app)}>
-        ${account.value?.connected ? t('Reconfigurar') : t('Conectar')}
-      </button>
+      ${wordButton(account.value?.connected ? t('Reconfigurar') : t('Conectar'), () => openOrganisationApps(one, shown.app), 'small')}
     </td>
   </tr>`
 }

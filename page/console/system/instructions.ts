@@ -3,7 +3,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { type OrganisationProfile, TEAM_SIZES } from '../../../common/console/organisations'
 import { failureBox } from '../../account/source'
 import { bound, option } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -74,9 +74,7 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
     </fieldset>
     <div class="row">
       <button class="btn" ?disabled=${isBusy()}>Salvar perfil</button>
-      <button class="btn" type="button" ?disabled=${isBusy()} @click=${() => sugerirInstrucoes(nome)}>
-        ${icon('wand-sparkles')}Gerar rascunho das instruções
-      </button>
+      ${wordButton(t('Gerar rascunho das instruções'), () => sugerirInstrucoes(nome), '', 'wand-sparkles', isBusy())}
       <small class="faint">por conta da plataforma · até 5 por dia</small>
       ${savingLine(form)}
     </div>

@@ -121,7 +121,7 @@ export const searchView = () => html`
       </table>
       ${providers.length ? '' : html`<p class="console-empty">Nenhum provedor. Usando fallback keyless.</p>`}
       <p class="card-foot">
-        ${wordButton('plus', t('Adicionar busca'), () => adminEditSearch())}
+        ${wordButton(t('Adicionar busca'), () => adminEditSearch(), '', 'plus')}
       </p>
     </div>`,
   )}`

@@ -4,7 +4,7 @@ import { integrationStatus, type Organisation, setIntegration } from '../../../c
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -58,7 +58,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
     }
     return html`<div class="row">
         ${status(account)}
-        <button class="btn small" type="button" ?disabled=${mine.busy || account.value?.connected === false} @click=${remove}>Desconectar</button>
+        ${wordButton(t('Desconectar'), remove, 'small', '', mine.busy || account.value?.connected === false)}
       </div>
       <form id="teamAccount" @submit=${save} @input=${mine.forget}>
         ${credentialFields(app)}
@@ -82,7 +82,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
     footer: () =>
       app
         ? formButtons(() => leave(), 'teamAccount', t('Salvar conexão'), work.busy)
-        : html`<button class="btn" @click=${() => leave()}>Fechar</button>`,
+        : wordButton(t('Fechar'), () => leave()),
   })
   if (app) pick(app)
 }
