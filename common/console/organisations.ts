@@ -35,14 +35,12 @@ export const setOrganisationFeatures = route(
 ).answers()
 
 /** What each role may use within an organisation. */
-export const roleProfiles = route('/admin/org-role-get', v.object(Scope)).answers<
-  Limited & {
-    orgId: string
-    perfis?: Role[]
-    roleGrants: Partial<Record<Role, Grants>>
-    roleFeatures: Partial<Record<Role, Switches>>
-  }
->()
+export interface RoleProfiles extends Limited {
+  perfis?: Role[]
+  roleGrants: Partial<Record<Role, Grants>>
+  roleFeatures: Partial<Record<Role, Switches>>
+}
+export const roleProfiles = route('/admin/org-role-get', v.object(Scope)).answers<RoleProfiles & { orgId: string }>()
 export const saveRoleProfile = route(
   '/admin/org-role-save',
   v.object({ orgId: Id, role: v.picklist(ROLES), grants: Grants, features: Switches }),

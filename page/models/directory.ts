@@ -1,10 +1,12 @@
 import './directory.css'
+import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { API_DIRECTORY } from './presets'
 
 /** Vendors where a person without a key can get one. Their logos would tell them who looks, so initials stand there. */
-export const apiDirectory = () => html`
+export const apiDirectory = (look: string) => html`<details class=${look}>
+  <summary class="folds">${icon('chevron-right')}Ainda sem chave? Veja onde contratar APIs alternativas</summary>
   <p class="muted">
     Por que não depender só das big techs? Concentrar tudo em um ou dois fornecedores é aceitar preço, regras e disponibilidade sem aviso. APIs independentes — da China ao Brasil — falam o mesmo padrão OpenAI e mantêm você no controle.
   </p>
@@ -18,4 +20,5 @@ export const apiDirectory = () => html`
         </div>
       </li>`,
     )}
-  </ul>`
+  </ul>
+</details>`

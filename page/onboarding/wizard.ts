@@ -70,7 +70,7 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
           class="row pick"
           aria-pressed=${Array.isArray(given) ? given.includes(choice) : given === choice}
           @click=${() => pick(answers, field, choice)}
-        ><span>${t(choice)}</span>${icon('check')}</button>`,
+        >${t(choice)}${icon('check')}</button>`,
       )}
     </div>
   </fieldset>`

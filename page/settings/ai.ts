@@ -1,5 +1,4 @@
 import { edition } from '../account/settings'
-import { icon } from '../kernel/icon'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { ownState } from '../kernel/state'
@@ -50,10 +49,7 @@ settingsTabs.add({
       Cadastre as suas próprias chaves de IA (OpenAI, DeepSeek, OpenRouter, Gemini...). A chave fica guardada cifrada no servidor — nunca no navegador — e cada API ativa entra no seletor de IA do chat.
     </p>
     ${ownApis()}
-    <details class="settings-fold">
-      <summary class="folds">${icon('chevron-right')}Ainda sem chave? Veja onde contratar APIs alternativas</summary>
-      ${apiDirectory()}
-    </details>
+    ${apiDirectory('settings-fold')}
     <h3>IA por modo</h3>
     <p class="muted settings-note">
       Escolha qual IA roda cada tipo de tarefa. Se ficar no padrão, vale o que a sua equipe definiu (ou a primeira API ativa).

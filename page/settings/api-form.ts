@@ -157,7 +157,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
     </details>
     <div class="row">
       <button class="btn go" ?disabled=${isBusy}>
-        ${spins(form.save.busy)}<span>${every ? t('Salvar LLM') : t('Salvar API')}</span>
+        ${spins(form.save.busy)}${every ? t('Salvar LLM') : t('Salvar API')}
       </button>
       ${wordButton(t('Cancelar'), close, 'quiet')}
     </div>

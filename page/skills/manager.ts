@@ -31,15 +31,10 @@ let leave = () => {}
 
 const show = (next: Pane) => {
   shown.pane = next
-  redraw(() => document.querySelector<HTMLElement>('.modal.skills [data-first]')?.focus())
+  redraw(() => document.querySelector<HTMLElement>('#skillsEditor .field')?.focus())
 }
 
-const labelOf = (contexto: Skill['contexto']) =>
-  contexto === 'estrutura'
-    ? t('Modo Estrutura')
-    : contexto === 'analise'
-      ? t('Análise e chat')
-      : t('Estrutura + análise')
+const CONTEXTS = { estrutura: 'Modo Estrutura', analise: 'Análise e chat', ambos: 'Estrutura + análise' }
 
 const skillsAbrirEditor = (id: string | null) => {
   const skill = state._skillsLista.find(one => one.id === id) ?? null
@@ -65,7 +60,7 @@ const row = ({ id, nome, descricao, contexto, builtin, outra, ativa }: ReturnTyp
       <strong>${name}</strong>
       ${builtin ? html`<span class="chip">nativa</span>` : nothing}
       ${outra ? html`<span class="chip" title="Escrita em outro aparelho ao mesmo tempo">outra versão</span>` : nothing}
-      <small class="faint">${labelOf(contexto)}</small>
+      <small class="faint">${t(CONTEXTS[contexto])}</small>
       ${state._skillsExtras[id] ? html`<span class="chip accent">+info</span>` : nothing}
       <p class="muted">${builtin ? t(descricao) : descricao}</p>
     </div>
@@ -128,7 +123,7 @@ const leaves = () =>
 
 const editor = (skill: Skill | null) => html`<form id="skillsEditor" @submit=${(event: Event) => save(event, skill)}>
   <label><span>Nome</span>
-    <input class="field" name="nome" data-first autocomplete="off" placeholder="Ex.: Tom executivo" .defaultValue=${skill?.nome ?? ''} />
+    <input class="field" name="nome" autocomplete="off" placeholder="Ex.: Tom executivo" .defaultValue=${skill?.nome ?? ''} />
   </label>
   <label><span>Descrição curta (aparece na lista)</span>
     <input
@@ -170,7 +165,6 @@ const extraEditor = (id: string, from: string) => html`<form
       class="field"
       name="extra"
       rows="5"
-      data-first
       placeholder="Ex.: com viés em leis do Canadá"
       .defaultValue=${from}
     ></textarea>

@@ -58,7 +58,7 @@ const form = () => html`<form class="wraps console-bar" @submit=${adminCreateInv
             }`
         : nothing
     }
-    <button class="btn go">${icon('plus')}<span>${seesPlatform() ? t('Criar convite') : t('Convidar membro')}</span></button>
+    <button class="btn go">${icon('plus')}${seesPlatform() ? t('Criar convite') : t('Convidar membro')}</button>
   </form>`
 
 /** One for an address, or for administrators, works once. */
@@ -77,7 +77,7 @@ const row = (invite: InviteEntry) => {
     <td><span class="row member"><span><b class="cut">${code}</b>${email ? html`<small class="cut">${email}</small>` : nothing}</span></span></td>
     <td class="role muted">${papelLabel(role)}</td>
     <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
-    <td class="usage">${uses || 0} <span class="faint">uso(s)</span></td>
+    <td class="usage">${uses} <span class="faint">uso(s)</span></td>
     <td class="status">${status(invite)}</td>
     <td class="does">
       ${wordButton(active ? t('Revogar') : t('Reativar'), () => setActive(invite, !active), `small quiet ${active ? 'ends' : ''}`)}

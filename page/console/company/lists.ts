@@ -1,7 +1,6 @@
-import { listOrganisations, roleProfiles } from '../../../common/console/organisations'
+import { listOrganisations, type RoleProfiles, roleProfiles } from '../../../common/console/organisations'
 import { listInvites, listUsers, type MemberEntry } from '../../../common/console/people'
 import { listFeatures } from '../../../common/console/platform'
-import type { Route } from '../../../common/route'
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
 import { ownState } from '../../kernel/state'
@@ -20,9 +19,6 @@ export const organisationName = (orgId: string) => organisations.value?.find(one
 export const placeOf = ({ email, orgId }: MemberEntry) =>
   [seesPlatform() && orgId && organisationName(orgId), email].filter(Boolean).join(' · ')
 
-type Profiles = typeof roleProfiles extends Route<infer _, infer Answer> ? Answer : never
-export type Limits = Omit<Profiles, 'orgId'>
-
 /**
  * What can be limited for the people of an organisation, and what its roles have so far; for people without one, what the
  * platform has. An organisation's own administrator always means theirs.
@@ -30,7 +26,7 @@ export type Limits = Omit<Profiles, 'orgId'>
 export const limitsOf = (orgId: string | null) => {
   const scope = viewedScope(orgId)
   const isPlatform = seesPlatform() && !orgId
-  return newSource(`limits/${scope.orgId ?? ''}`, async (): Promise<Limits> => {
+  return newSource(`limits/${scope.orgId ?? ''}`, async (): Promise<RoleProfiles> => {
     if (!isPlatform) return ask(roleProfiles, scope)
     return { ...(await ask(listFeatures, {})), roleGrants: {}, roleFeatures: {} }
   })

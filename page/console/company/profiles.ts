@@ -1,6 +1,6 @@
 import './profiles.css'
 import type { Grants, Switches } from '../../../common/access'
-import { saveRoleProfile } from '../../../common/console/organisations'
+import { type RoleProfiles, saveRoleProfile } from '../../../common/console/organisations'
 import type { Role } from '../../../common/invites'
 import { changed, changedIn } from '../../../common/saved'
 import { bound } from '../../kernel/fields'
@@ -10,7 +10,7 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
 import { change } from './change'
 import { editedAs, savingLine } from './edited'
-import { chosen, focusedOrganisation, type Limits, limitsOf, organisations, seenOrganisations } from './lists'
+import { chosen, focusedOrganisation, limitsOf, organisations, seenOrganisations } from './lists'
 import { organisationOptions } from './organisation-choice'
 import { quotaForm } from './quotas'
 import { papelLabel, seesPlatform } from './role'
@@ -27,11 +27,11 @@ const loadProfiles = async () => {
   if (orgId) await limitsOf(orgId).load()
 }
 
-const profileForm = (orgId: string, all: Limits) => {
+const profileForm = (orgId: string, all: RoleProfiles) => {
   const { role } = open
   const limits = limitsOf(orgId)
   const profile = editedAs<{ grants: Grants; features: Switches }>(`${orgId}/${role}`)
-  const stored = ({ roleGrants, roleFeatures }: Limits) => ({
+  const stored = ({ roleGrants, roleFeatures }: RoleProfiles) => ({
     grants: roleGrants[role] ?? {},
     features: roleFeatures[role] ?? {},
   })
@@ -74,12 +74,12 @@ const profileForm = (orgId: string, all: Limits) => {
 export const organisationChoice = (choose: () => unknown) => {
   const all = seenOrganisations()
   if (!seesPlatform() || all.length < 2) return nothing
-  return html`<select class="field organisation-choice" aria-label="Empresa" ${bound(chosen, 'orgId', choose)}>
+  return html`<select class="field" aria-label="Empresa" ${bound(chosen, 'orgId', choose)}>
     ${organisationOptions(focusedOrganisation())}
   </select>`
 }
 
-const chooser = ({ perfis }: Limits) => html`<nav class="profile-list">
+const chooser = ({ perfis }: RoleProfiles) => html`<nav class="profile-list">
   <h3 class="fine">Perfis</h3>
   ${(perfis ?? ROLES_WITH_PROFILE).map(
     role => html`<button

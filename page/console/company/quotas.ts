@@ -43,7 +43,7 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
             })}
             @change=${() => redraw()}
           />
-          <span>${unit}</span>
+          ${unit}
         </label>`,
       )}
     </div>`

@@ -49,7 +49,7 @@ const placeOf = (list: DistributedServer[], server: DistributedServer) => {
 /** The list with the server in the place of that one, or of one that is called the same, or at its end. */
 export const placed = (list: DistributedServer[], server: DistributedServer, old = server) => {
   const at = placeOf(list, old)
-  return at < 0 ? [...list, server] : list.map((one, place) => (place === at ? server : one))
+  return at < 0 ? [...list, server] : list.with(at, server)
 }
 
 export const without = (list: DistributedServer[], server: DistributedServer) => {

@@ -100,8 +100,8 @@ export const mcpAdmFormHtml = (form: ServerForm) => {
   return html`<form class="server-form" novalidate @submit=${() => mcpAdmSalvar(form)}>
     ${choiceBar(
       {
-        campos: html`${icon('keyboard')}<span>Campos (avançado)</span>`,
-        json: html`${icon('clipboard-paste')}<span>Colar JSON (recomendado)</span>`,
+        campos: html`${icon('keyboard')}Campos (avançado)`,
+        json: html`${icon('clipboard-paste')}Colar JSON (recomendado)`,
       },
       form.mode,
       choose,

@@ -31,13 +31,15 @@ const newProject = () => wordButton(t('Novo projeto de conhecimento'), create, '
 const rateOf = ({ hits, misses }: KnowledgeSummary) =>
   hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
 
+const wideNumber = (count: number) => html`<td class="number wide-only">${fmtNum(count)}</td>`
+
 const projectRow = (project: KnowledgeSummary) => {
   const { projectId: id, name, orgId, nodes, edges, docs, hits, misses, lastHitAt, updatedAt } = project
   return html`<tr>
     <td><span class="row named"><span class="cut" title=${name}>${name}</span>${seesPlatform() ? html`<small class="cut">(${orgId ? organisationName(orgId) : t('Base pessoal')})</small>` : ''}</span></td>
-    ${[nodes, edges].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
+    ${[nodes, edges].map(wideNumber)}
     <td class="number">${fmtNum(docs)}</td>
-    ${[hits, misses].map(count => html`<td class="number wide-only">${fmtNum(count)}</td>`)}
+    ${[hits, misses].map(wideNumber)}
     <td class="number"><b>${rateOf(project)}</b></td>
     ${[lastHitAt, updatedAt].map(date => html`<td class="number muted wide-only">${shortDate(date)}</td>`)}
     <td class="acts">

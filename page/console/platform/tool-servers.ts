@@ -47,7 +47,7 @@ const serverRow = (scope: Scope, server: DistributedServer) => {
 
 const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
   const form = chosen.form
-  return html`<section class="console-card distributed" data-scope=${scope}>
+  return html`<section class="console-card distributed">
     ${title}
     ${list.length ? html`<ul>${list.map(server => serverRow(scope, server))}</ul>` : html`<p class="faint">Nada distribuído ainda.</p>`}
     ${
@@ -59,7 +59,7 @@ const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
 }
 
 const companies = ({ orgId }: Distribution) => html`<label class="row">
-  <span>Empresa:</span>
+  Empresa:
   <select class="field" ${bound(chosen, 'orgId', mcpAdmTrocarOrg)}>
     ${option(chosen.orgId, '', orgId || chosen.orgId ? t('(minha empresa)') : t('(minha empresa — nenhuma)'))}
     ${organisations.value?.map(one => option(chosen.orgId, one.orgId, one.name))}
@@ -93,8 +93,8 @@ const catalogue = (all: Distribution) => {
     extra: seesPlatform()
       ? choiceBar(
           {
-            global: html`${icon('globe')}<span>Distribuir global</span>`,
-            org: html`${icon('building-2')}<span>Distribuir p/ empresa</span>`,
+            global: html`${icon('globe')}Distribuir global`,
+            org: html`${icon('building-2')}Distribuir p/ empresa`,
           },
           scope,
           choose,
@@ -102,7 +102,7 @@ const catalogue = (all: Distribution) => {
       : '',
     foot: entry =>
       all[scope].some(({ nome, url }) => nome === entry.nome || url === entry.url)
-        ? html`<span class="row says-good">${icon('check')}<span>distribuindo</span></span>`
+        ? html`<span class="row says-good">${icon('check')}distribuindo</span>`
         : wordButton(t('Distribuir'), () => give(entry), 'small', 'send'),
   })
 }

@@ -105,9 +105,6 @@ export const apisView = () =>
       </header>
       <div class="console-card console-apis">${list.view(providers)}</div>
       ${inherited.length ? lent(inherited) : ''}
-      <details class="console-card console-fold">
-        <summary class="folds">${icon('chevron-right')}Ainda sem chave? Veja onde contratar APIs alternativas</summary>
-        ${apiDirectory()}
-      </details>
+      ${apiDirectory('console-card console-fold')}
       ${Object.keys(builtIn).length ? keys(builtIn, providers) : ''}`
   })

@@ -94,7 +94,7 @@ const row = (record: SearchProvider) => {
   const name = record.label || record.id
   return html`<tr>
     <td><b class="cut">${name}</b></td>
-    <td class="muted">${KINDS[record.kind] ?? record.kind}</td>
+    <td class="muted">${KINDS[record.kind]}</td>
     <td>
       ${keyState(record.hasKey, record.kind !== 'keenable')}
       ${record.active ? '' : html`<span class="chip">inativo</span>`}
