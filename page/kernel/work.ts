@@ -39,6 +39,10 @@ export const workLine = ({ busy, said }: Work, rest = '') => html`<span role="st
   ${spins(busy)} ${said?.text || (busy ? '' : rest)}
 </span>`
 
+/** What went wrong, within a form that closes when it went well. */
+export const workFailure = ({ said }: Work, look = '') =>
+  said?.text ? html`<p class="says-bad ${look}" role="alert">${said.text}</p>` : ''
+
 /** Under a dialog that holds a form: the way out, and what sends the form. */
 export const formButtons = (leave: () => unknown, form: string, words = t('Salvar'), busy = false) => html`
   <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>

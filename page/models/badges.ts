@@ -29,7 +29,7 @@ export const modeloRefreshStatus = (record: ModelProvider) => {
   const error = record.modelsRefreshError && t(record.modelsRefreshError, record.modelsRefreshValues)
   if (!checked && !refreshed && !error) return ''
   const times = `${t('Checagem: {d}', { d: moment(checked) })} · ${t('Sucesso: {d}', { d: moment(refreshed) })}`
-  if (!error) return html`<span>${times}</span>`
+  if (!error) return times
   return html`<span title="${times} · ${t('Erro de atualização: {e}', { e: error.slice(0, 200) })}">
     ${times} · <b class="says-bad">Falha na atualização</b>
   </span>`

@@ -49,8 +49,7 @@ const chosen = ({ list, id }: Choice) => pick(state.localSettings[list], state[i
 export const getCurrentProvider = () => chosen(CHAT)
 export const getCurrentImageProvider = () => chosen(IMAGE)
 
-export const getProviderModels = (provider?: Provider | null): string[] =>
-  provider?.models?.length ? provider.models : provider?.model ? [provider.model] : []
+export const getProviderModels = (provider?: Provider | null) => provider?.models ?? []
 
 /** The model to use for a provider, given the one that was chosen; empty when it has none. */
 export const modeloCatalogoValido = (

@@ -69,9 +69,7 @@ const end = () => {
   shown.tour = null
   restoreThreadMode()
   if (!replay && !user.toured) {
-    const marks = { toured: true, touredAt: Date.now() }
-    Object.assign(user, marks)
-    saveProfile(user, marks).catch(error => console.warn('[Velmora] Tour:', error))
+    saveProfile(user, { toured: true, touredAt: Date.now() }).catch(error => console.warn('[Velmora] Tour:', error))
   }
   const thread = from ?? (replay ? undefined : firstThread())
   if (thread && thread !== activeThread() && state.threads.includes(thread)) continueThread(thread.id)

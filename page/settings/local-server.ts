@@ -48,7 +48,7 @@ const testLocalLlmConnection = () =>
 const ICONS = { 'says-good': 'check', 'says-bad': 'x', 'says-warn': 'circle-alert' }
 
 const testResult = ({ busy, said }: Work) => html`<p id="localLlmTestResult" role="status" class="row ${said?.look}">
-  ${spins(busy)} ${said?.look && icon(ICONS[said.look])}<span>${said?.text}</span>
+  ${spins(busy)} ${said?.look && icon(ICONS[said.look])}${said?.text}
 </p>`
 
 settingsTabs.add({

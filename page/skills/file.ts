@@ -2,7 +2,7 @@ import { offerFile } from '../chat/code-actions'
 import { tell } from '../kernel/dialog'
 import { failure, t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
-import { addSkills, skillsTodas } from './store'
+import { addSkills, skillsTodas, written } from './store'
 
 /** Every skill goes with each request: nobody has megabytes of them. */
 const LARGEST = 1024 * 1024
@@ -11,7 +11,7 @@ const LARGEST = 1024 * 1024
 export const skillsExportar = () => {
   const skills = skillsTodas()
     .filter(({ builtin, ativa }) => !builtin || ativa)
-    .map(({ nome, descricao, contexto, instrucoes }) => ({ nome, descricao, contexto, instrucoes }))
+    .map(written)
   if (!skills.length) return tell(t('Nada para exportar: ative ao menos uma skill.'))
   const file = { tipo: 'velmora-skills', versao: 1, exportadoEm: new Date().toISOString(), skills }
   offerFile('velmora-skills.json', 'application/json', JSON.stringify(file, null, 2))

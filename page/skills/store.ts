@@ -52,7 +52,7 @@ const entriesOf = <T>(value: unknown, type: 'boolean' | 'string') =>
 /** What the person writes of a skill. */
 export type SkillText = Pick<Skill, 'nome' | 'descricao' | 'contexto' | 'instrucoes'>
 
-const written = ({ nome, descricao, contexto, instrucoes }: Skill): SkillText => ({
+export const written = ({ nome, descricao, contexto, instrucoes }: Skill): SkillText => ({
   nome,
   descricao,
   contexto,

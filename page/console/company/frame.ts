@@ -108,7 +108,7 @@ frame.float.add({
     if (!viewAs) return nothing
     return html`<div class="row view-as" id="verComoBar" role="status">
       ${icon('eye')}
-      <span class="cut"><span>Visualizando o Velmora como</span> <b>${viewAs.role === 'orgadmin' ? t('admin') : t('membro')}</b> <span>da empresa</span> <b>${viewAs.orgName}</b></span>
+      <span class="cut"><span>Visualizando o Velmora como</span> <b>${viewAs.role === 'orgadmin' ? t('admin') : t('membro')}</b> da empresa <b>${viewAs.orgName}</b></span>
       ${wordButton(t('Voltar a ver como SuperAdmin'), () => verComo(null), 'small')}
     </div>`
   },

@@ -7,7 +7,7 @@ import { icon, iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
-import { newWork, spins } from '../../kernel/work'
+import { newWork, spins, workFailure } from '../../kernel/work'
 import { change } from './change'
 import { adminCopiarConvite } from './invitation'
 import { invites, organisations, seenOrganisations } from './lists'
@@ -122,7 +122,7 @@ export const openInvitePanel = (focus: string | null) => {
           }
           ${isWaiting() && organisations.failure ? failureBox(organisations.failure, organisations.load) : nothing}
         </div>
-        ${work.said?.text ? html`<p class="says-bad" role="alert">${work.said.text}</p>` : nothing}
+        ${workFailure(work)}
         <ul class="made-invites" aria-live="polite">${made.map(line)}</ul>
         ${work.busy ? html`<p>${spins(true)} Gerando...</p>` : nothing}
         ${

@@ -12,7 +12,7 @@ import { bound, option, typedIn } from '../../kernel/fields'
 import { rowAction, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
-import { formButtons, newWork } from '../../kernel/work'
+import { formButtons, newWork, workFailure } from '../../kernel/work'
 import { change } from '../company/change'
 import { keyState } from './apis'
 
@@ -78,7 +78,7 @@ const adminEditSearch = (record?: SearchProvider) => {
       <label class="row whole check">
         <input type="checkbox" name="active" ?checked=${record?.active !== false} />Ativo
       </label>
-      ${work.said?.text ? html`<p class="whole says-bad" role="alert">${work.said.text}</p>` : ''}
+      ${workFailure(work, 'whole')}
     </form>`,
     footer: () => formButtons(() => leave(), 'searchForm', t('Salvar'), work.busy),
   })

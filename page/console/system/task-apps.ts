@@ -8,7 +8,7 @@ import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { formButtons, newWork, spins } from '../../kernel/work'
+import { formButtons, newWork, spins, workFailure } from '../../kernel/work'
 import { accountName, credentialFields, type TaskApp, taskAppButtons, typedCredentials } from '../../tasks/apps'
 import { change } from '../company/change'
 
@@ -65,7 +65,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
         <p class="muted">
           ${t('Use uma conta {app} da equipe (com acesso aos quadros/projetos da empresa). Todos os membros sem conexão própria criarão tasks por ela.', { app: app.name })}
         </p>
-        ${mine.said?.text ? html`<p class="says-bad" role="alert">${mine.said.text}</p>` : nothing}
+        ${workFailure(mine)}
       </form>`
   }
 
