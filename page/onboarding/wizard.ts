@@ -68,7 +68,7 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
       ${choices.map(
         choice => html`<button
           class="row pick"
-          aria-pressed=${Array.isArray(given) ? given.includes(choice) : given === choice}
+          aria-pressed=${[given].flat().includes(choice)}
           @click=${() => pick(answers, field, choice)}
         >${t(choice)}${icon('check')}</button>`,
       )}

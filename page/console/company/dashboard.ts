@@ -52,7 +52,7 @@ const people = ({ porPapel }: Metrics) => html`<section class="console-card">
   </div>
   ${ROLES.map(
     ([role, label]) =>
-      html`<p class="row share" style="--role: ${ROLE_COLORS[role]}">${t(label)}<b>${porPapel[role] ?? 0}</b></p>`,
+      html`<p class="row share" style="--role: ${ROLE_COLORS[role]}">${t(label)}<b>${porPapel[role]}</b></p>`,
   )}
 </section>`
 

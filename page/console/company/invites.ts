@@ -65,10 +65,8 @@ const form = () => html`<form class="wraps console-bar" @submit=${adminCreateInv
 const isUsed = ({ role, uses, email }: InviteEntry) => uses > 0 && (!!email || role === 'orgadmin')
 
 const status = (invite: InviteEntry) => {
-  if (!invite.active) return html`<span class="state off">${t('revogado')}</span>`
-  return isUsed(invite)
-    ? html`<span class="state used">${t('usado')}</span>`
-    : html`<span class="state">${t('ativo')}</span>`
+  if (!invite.active) return html`<span class="state off">revogado</span>`
+  return isUsed(invite) ? html`<span class="state used">usado</span>` : html`<span class="state">ativo</span>`
 }
 
 const row = (invite: InviteEntry) => {

@@ -7,10 +7,10 @@ import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { adminCopiarConvite, adminRevogarConvite, openInvitation } from './invitation'
 import { openInvitePanel } from './invite-panel'
-import { members } from './lists'
+import { invites, members } from './lists'
 import { adminSetRole, adminToggleDisable, mayChange } from './member-changes'
 import { type MemberTab, openMember } from './member-panel'
-import { memberFilter, shownMembers } from './members'
+import { filterMembers, memberFilter } from './members'
 import { isOpen } from './panel'
 import { roleOptions, tagPapel, who } from './person'
 import { seesPlatform } from './role'
@@ -132,7 +132,7 @@ const filterBar = (orgId: string | null) => {
 
 /** Everybody, or the people of one organisation: `about` says whose they are, and `switcher` leads to what stands beside the list. */
 export const membersView = (orgId: string | null, about: string, switcher: unknown) => {
-  const shown = members.value ? shownMembers(orgId) : []
+  const shown = filterMembers(members.value ?? [], invites.value ?? [], memberFilter, orgId)
   return html`<header class="row console-head">
       <h2>Membros e acessos</h2>
       <span class="muted" role="status">${members.value ? t('{n} pessoa(s)', { n: shown.length }) : nothing}</span>

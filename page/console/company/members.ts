@@ -43,7 +43,4 @@ export const filterMembers = (
   ]
 }
 
-export const shownMembers = (orgId: string | null) =>
-  filterMembers(members.value ?? [], invites.value ?? [], memberFilter, orgId)
-
 export const memberName = ({ name, uid }: Pick<MemberEntry, 'name' | 'uid'>) => name || uid.slice(0, 10)

@@ -47,18 +47,17 @@ const adminSetOrgAdmin = async ({ orgId, name }: Organisation) => {
 
 const actions = (one: Organisation) => {
   const { orgId, name: orgName } = one
-  const action = (picture: string, label: string, run: () => unknown) => wordButton(label, run, 'small', picture)
   return html`<div class="wraps panel-actions">
     ${
       seesPlatform()
         ? [
-            action('user-cog', t('Definir admin'), () => adminSetOrgAdmin(one)),
-            action('eye', t('Ver como admin'), () => verComo({ role: 'orgadmin', orgId, orgName })),
-            action('eye', t('Ver como membro'), () => verComo({ role: 'member', orgId, orgName })),
+            wordButton(t('Definir admin'), () => adminSetOrgAdmin(one), 'small', 'user-cog'),
+            wordButton(t('Ver como admin'), () => verComo({ role: 'orgadmin', orgId, orgName }), 'small', 'eye'),
+            wordButton(t('Ver como membro'), () => verComo({ role: 'member', orgId, orgName }), 'small', 'eye'),
           ]
         : nothing
     }
-    ${action('network', t('Apps /task'), () => openOrganisationApps(one))}
+    ${wordButton(t('Apps /task'), () => openOrganisationApps(one), 'small', 'network')}
   </div>`
 }
 

@@ -59,11 +59,11 @@ export const panelView = ({ badge, title, note, head, body, foot, submit }: Part
   @keydown=${({ key }: KeyboardEvent) => key === 'Escape' && closePanel()}
 >
   <header>
-    ${badge ?? nothing}
+    ${badge}
     <div class="grow"><h2>${title}</h2>${note ? html`<small class="cut">${note}</small>` : nothing}</div>
     ${iconButton('x', t('Fechar'), closePanel)}
   </header>
-  ${head ?? nothing}
+  ${head}
   <div class="panel-body scroller">${body}</div>
   ${foot ? html`<footer>${foot}</footer>` : nothing}
 </form>`

@@ -76,7 +76,7 @@ const card = (bug: Bug) => {
       <strong class="cut">${who}</strong>
       <span class="chip ${isOpen ? 'open' : ''}">${isOpen ? t('Aberto') : t('Resolvido')}</span>
       <small>${ts ? fmtDateTime(ts) : '—'}${lang ? ` · ${lang.toUpperCase()}` : ''}</small>
-      ${isOpen ? rowAction('check', t('Resolver'), who, () => settle(bug)) : rowAction('rotate-ccw', t('Reabrir'), who, () => settle(bug))}
+      ${rowAction(isOpen ? 'check' : 'rotate-ccw', isOpen ? t('Resolver') : t('Reabrir'), who, () => settle(bug))}
       ${rowAction('trash-2', t('Excluir'), who, () => remove(bug), 'ends')}
     </div>
     <div class="bug-told">

@@ -5,7 +5,7 @@ import { apisView, enterApis } from './apis'
 import { connectionsView, enterConnections } from './connections'
 import { instructionsView } from './instructions'
 import { enterInstructions } from './instructions-form'
-import { enterSearch, searchView } from './search'
+import './search'
 
 platformParts.add({ name: 'ia', label: 'IA & APIs', icon: 'cpu', order: 10, enter: enterApis, view: apisView })
 
@@ -17,8 +17,6 @@ platformParts.add({
   enter: () => Promise.all([enterInstructions(), enterConnections()]),
   view: () => html`${instructionsView()} ${connectionsView()}`,
 })
-
-platformParts.add({ name: 'busca', label: 'Busca', icon: 'globe', order: 30, enter: enterSearch, view: searchView })
 
 consoleTabs.add({
   name: 'sistema',

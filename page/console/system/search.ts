@@ -14,6 +14,7 @@ import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { formButtons, newWork, workFailure } from '../../kernel/work'
 import { change } from '../company/change'
+import { platformParts } from '../company/tabs'
 import { keyState } from './apis'
 
 const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenable: 'Keenable' }
@@ -106,9 +107,13 @@ const row = (record: SearchProvider) => {
   </tr>`
 }
 
-export const enterSearch = search.load
-
-export const searchView = () => html`
+platformParts.add({
+  name: 'busca',
+  label: 'Busca',
+  icon: 'globe',
+  order: 30,
+  enter: search.load,
+  view: () => html`
   <header class="row console-head">
     <h2>Busca na web</h2>
     <p>Tentados na ordem; o primeiro com resultado vence. Sem nenhum, cai no fallback keyless (Wikipedia).</p>
@@ -124,4 +129,5 @@ export const searchView = () => html`
         ${wordButton(t('Adicionar busca'), () => adminEditSearch(), '', 'plus')}
       </p>
     </div>`,
-  )}`
+  )}`,
+})
