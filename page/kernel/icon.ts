@@ -75,5 +75,16 @@ export const rowAction = (picture: string, title: string, of: string, act: () =>
   iconButton(picture, `${title}: ${of}`, act, { title, look })
 
 /** One that says what it does, with a picture or without. */
-export const wordButton = (words: string, act: () => unknown, look = '', picture = '', disabled = false) =>
-  html`<button class="btn ${look}" type="button" ?disabled=${disabled} @click=${act}>${picture && icon(picture)}${words}</button>`
+export const wordButton = (
+  words: string,
+  act: (event: MouseEvent) => unknown,
+  look = '',
+  picture = '',
+  { title, disabled }: Look = {},
+) => buttonOf(picture)`<button
+  class="btn ${look}"
+  type="button"
+  title=${title ?? nothing}
+  ?disabled=${disabled ?? nothing}
+  @click=${act}
+>${words}</button>`

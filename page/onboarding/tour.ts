@@ -118,7 +118,7 @@ const tour = () => {
       <div class="row tour-foot">
         <span class="fine">${at + 1} / ${steps.length}</span>
         ${wordButton(t('Pular tour'), end, 'small quiet')}
-        ${wordButton(t('Voltar'), () => go(at - 1), 'small quiet', '', at === 0)}
+        ${wordButton(t('Voltar'), () => go(at - 1), 'small quiet', '', { disabled: at === 0 })}
         <button class="btn small go" id="onbTourNext" @click=${() => (at + 1 < steps.length ? go(at + 1) : end())}>
           ${at + 1 < steps.length ? t('Próximo') : t('Concluir tour')}
         </button>

@@ -86,7 +86,7 @@ settingsTabs.add({
           begin()
         }}
       />
-      ${wordButton(t('Testar conexão'), testLocalLlmConnection, '', '', form.work.busy)}
+      ${wordButton(t('Testar conexão'), testLocalLlmConnection, '', '', { disabled: form.work.busy })}
       <button class="btn go">Salvar</button>
     </form>
     ${testResult(form.work)}`,

@@ -53,5 +53,5 @@ settingsTabs.add({
       Com as estrelas que você dá às respostas, o Velmora aprende o seu estilo, combinando as avaliações de todas as suas threads. Respostas sem estrelas não contam.
     </p>
     <div class="style-learnt" id="styleProfileBox">${learnt()}</div>
-    ${wordButton(t('Resetar perfil de respostas'), styleResetProfile, 'small', '', !state.styleProfile.count)}`,
+    ${wordButton(t('Resetar perfil de respostas'), styleResetProfile, 'small', '', { disabled: !state.styleProfile.count })}`,
 })

@@ -55,7 +55,7 @@ export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit
       ${
         isWriting
           ? html`<button class="btn go" form="akbDoc" ?disabled=${work.busy}>${icon('save')}Salvar</button>`
-          : wordButton(t('Editar'), write, '', 'pen', !doc.canChange || !analysis || !!analysis.failure)
+          : wordButton(t('Editar'), write, '', 'pen', { disabled: !doc.canChange || !analysis || !!analysis.failure })
       }`,
   })
   analysis = await findAnalysis(base, doc)

@@ -74,7 +74,7 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
     </fieldset>
     <div class="row">
       <button class="btn" ?disabled=${isBusy()}>Salvar perfil</button>
-      ${wordButton(t('Gerar rascunho das instruções'), () => sugerirInstrucoes(nome), '', 'wand-sparkles', isBusy())}
+      ${wordButton(t('Gerar rascunho das instruções'), () => sugerirInstrucoes(nome), '', 'wand-sparkles', { disabled: isBusy() })}
       <small class="faint">por conta da plataforma · até 5 por dia</small>
       ${savingLine(form)}
     </div>

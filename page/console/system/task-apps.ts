@@ -58,7 +58,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
     }
     return html`<div class="row">
         ${status(account)}
-        ${wordButton(t('Desconectar'), remove, 'small', '', mine.busy || account.value?.connected === false)}
+        ${wordButton(t('Desconectar'), remove, 'small', '', { disabled: mine.busy || account.value?.connected === false })}
       </div>
       <form id="teamAccount" @submit=${save} @input=${mine.forget}>
         ${credentialFields(app)}
