@@ -2,7 +2,7 @@ import { printOf, sealOf } from '../../../common/print'
 import { listsOf } from '../../chat/shown'
 import type { Turn } from '../../chat/turn'
 import { announce } from '../../kernel/announce'
-import { t } from '../../kernel/language'
+import { failure, t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
@@ -134,7 +134,7 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   steps.set(card.mid, { is: 'runs' })
   redraw()
   try {
-    if (isOff(card)) throw new Error(t('O servidor {servidor} está desligado.', card))
+    if (isOff(card)) throw failure('O servidor {servidor} está desligado.', { servidor: card.servidor })
     // Whatever happens to this window while the tool runs, the card says that the call was let through.
     await storeMessages(turn.thread, [card])
     turn.signal.throwIfAborted()

@@ -1,7 +1,7 @@
 import { isSafeAddress } from '../../../common/mcp/address'
 import { McpFailure } from '../../../common/mcp/failure'
 import type { Kept } from '../../../common/mcp/kept'
-import { t } from '../../kernel/language'
+import { failure } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import type { VelmoraMcp } from './bridge'
@@ -43,7 +43,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
   const named = (nome: string, otherwise: string) => {
     const server = state.mcpServers.find(one => one.nome === nome && one.url)
-    if (!server) throw new Error(t(otherwise, { nome }))
+    if (!server) throw failure(otherwise, { nome })
     return server
   }
 
@@ -75,15 +75,15 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
       const address = url?.trim() ?? ''
       const onlyDesktop =
         'Servidores de comando (stdio) só podem ser instalados no desktop — este é um servidor local da sua máquina.'
-      if (command && !address) throw new Error(t(onlyDesktop))
+      if (command && !address) throw failure(onlyDesktop)
       if (!isSafeAddress(address) || address.length > 2000)
-        throw new Error(t('na web só valem servidores na nuvem (https://…)'))
-      if (!name) throw new Error(t('dê um nome para o servidor'))
+        throw failure('na web só valem servidores na nuvem (https://…)')
+      if (!name) throw failure('dê um nome para o servidor')
       const access = token?.trim() && asKey(token)
       await change(kept => {
         const own = kept.servers.filter(({ removedAt }) => !removedAt)
-        if (own.some(one => one.nome === name)) throw new Error(t('já existe um servidor com este nome'))
-        if (own.length >= MOST) throw new Error(t('máximo de 10 servidores na nuvem'))
+        if (own.some(one => one.nome === name)) throw failure('já existe um servidor com este nome')
+        if (own.length >= MOST) throw failure('máximo de 10 servidores na nuvem')
         added(name, address, descricao, access)(kept)
       }, address)
       const server = named(name, 'servidor "{nome}" não encontrado')
@@ -94,7 +94,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
     remove: async nome => void (await change(removed(nome))),
 
     async toggle(nome, on) {
-      if ((await change(switched(nome, on))) === false) throw new Error(t('servidor "{nome}" não existe', { nome }))
+      if ((await change(switched(nome, on))) === false) throw failure('servidor "{nome}" não existe', { nome })
       if (on) await look(named(nome, 'servidor "{nome}" não existe'))
     },
 
@@ -113,12 +113,10 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
 
     async oauth(nome) {
       const { url } = named(nome, 'servidor "{nome}" não encontrado')
-      if (!isSecureContext)
-        throw new Error(t('o login só funciona quando o Velmora é aberto por https — cole um token'))
+      if (!isSecureContext) throw failure('o login só funciona quando o Velmora é aberto por https — cole um token')
       // Only within the click: later on browsers block it.
       const popup = window.open('/mcp-oauth.html#login', 'vxMcpOAuth', 'width=520,height=720')
-      if (!popup)
-        throw new Error(t('o navegador bloqueou a janela de login — permita pop-ups deste site e tente de novo'))
+      if (!popup) throw failure('o navegador bloqueou a janela de login — permita pop-ups deste site e tente de novo')
       // The provider's pages have no business with this one.
       popup.opener = null
       try {
