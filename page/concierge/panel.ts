@@ -4,7 +4,7 @@ import { onAccount } from '../account/lifetime'
 import { closeOverlay, overlay } from '../kernel/dialog'
 import { leadFocus, noteFocus, writeOn } from '../kernel/focus'
 import { frame } from '../kernel/frame'
-import { icon, iconButton, rowAction } from '../kernel/icon'
+import { icon, iconButton, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -187,7 +187,7 @@ const head = (floats: boolean) => {
   }
   return html`<header class="row" @click=${expand}>
     ${icon('sparkles')}<h2 class="grow cut">Concierge</h2>
-    <button class="btn small quiet" type="button" title="Nova conversa" @click=${novaConversa}>${icon('plus')}<span>Nova conversa</span></button>
+    ${wordButton(t('Nova conversa'), novaConversa, 'small quiet', 'plus')}
     ${closeButton()}
   </header>`
 }

@@ -1,7 +1,7 @@
 import './panel.css'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { REASONS } from '../../common/extract/document'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, iconButton, wordButton } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -60,29 +60,21 @@ const next = (thread: Thread, file: ThreadAttachment) => {
     return html`<p class="file-reason">${t(file.extractError)}</p>
       ${
         file.storageId
-          ? html`<div class="file-next"><button class="btn quiet small" type="button" @click=${() => readAgain(thread, idOf(thread, file))}>
-              ${icon('refresh-cw')}<span>Tentar novamente</span>
-            </button></div>`
+          ? html`<div class="file-next">${wordButton(t('Tentar novamente'), () => readAgain(thread, idOf(thread, file)), 'quiet small', 'refresh-cw')}</div>`
           : nothing
       }`
   }
   if (file.analysisStatus !== 'stored' || file.extracting) return nothing
   return html`<div class="file-next">
-    <button class="btn quiet small" type="button" @click=${() => analyseFiles(thread, [idOf(thread, file)])}>
-      ${icon('sparkles')}<span>Analisar agora</span>
-    </button>
+    ${wordButton(t('Analisar agora'), () => analyseFiles(thread, [idOf(thread, file)]), 'quiet small', 'sparkles')}
     ${
       file.content
-        ? html`<button class="btn quiet small" type="button" @click=${() => copyStoredFile(thread, file)}>
-            ${icon('copy')}<span>Copiar conteúdo</span>
-          </button>`
+        ? wordButton(t('Copiar conteúdo'), () => copyStoredFile(thread, file), 'quiet small', 'copy')
         : nothing
     }
     ${
       services.knowledge && file.storageId && !isPicture(file)
-        ? html`<button class="btn quiet small" type="button" @click=${() => sendToBase(thread, file)}>
-            ${icon('brain')}<span>Enviar para a base</span>
-          </button>`
+        ? wordButton(t('Enviar para a base'), () => sendToBase(thread, file), 'quiet small', 'brain')
         : nothing
     }
   </div>`

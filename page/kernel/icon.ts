@@ -38,17 +38,21 @@ interface Look {
   disabled?: boolean
 }
 
-/** The template of each picture's button: one with the drawing in it is quicker than two, one inside the other. */
+/**
+ * The template of each picture's button: one with the drawing in it is quicker than two, one inside the other. Where one takes
+ * another's place, it is a new button, which a second click doesn't mean.
+ */
 const buttons = new Map<string, TemplateStringsArray>()
 
 const buttonOf =
   (picture: string) =>
   (parts: TemplateStringsArray, ...values: unknown[]) => {
-    let strings = buttons.get(picture)
+    const key = picture + parts[0]
+    let strings = buttons.get(key)
     if (!strings) {
-      const all = parts.map((part, at) => (at === values.length ? part.replace('>', `>${iconText(picture)}`) : part))
+      const all = parts.map(part => part.replace(/^\s*>/, `>${iconText(picture)}`))
       strings = Object.assign(all, { raw: all })
-      buttons.set(picture, strings)
+      buttons.set(key, strings)
     }
     return html(strings, ...values)
   }
@@ -69,6 +73,20 @@ export const iconButton = (
   ?disabled=${disabled ?? nothing}
   @click=${act}
 ></button>`
+
+/** A button that says what it does, beside its picture. */
+export const wordButton = (
+  picture: string,
+  words: string,
+  act: (event: MouseEvent) => unknown,
+  look = '',
+  title?: string,
+) => buttonOf(picture)`<button
+  class="btn ${look}"
+  type="button"
+  title=${title ?? nothing}
+  @click=${act}
+><span>${words}</span></button>`
 
 /** One at the end of a row, named for those who don't see which row it is. */
 export const rowAction = (picture: string, title: string, of: string, act: () => unknown, look = '') =>

@@ -3,7 +3,7 @@ import { mayAsk } from '../chat/kind-chooser'
 import { dropZone } from '../documents/intake'
 import { choiceBar } from '../kernel/choices'
 import { openDialog, tell } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -79,7 +79,7 @@ const importTab = (thread: Thread, began: () => void) => {
             <strong class="cut">${one.title || t('Sem título')}</strong>
             <small class="faint">${countText(one.messages.length)}</small>
           </span>
-          <button class="btn small" @click=${() => take(one)}>${icon('brain')}<span>Importar</span></button>
+          ${wordButton(t('Importar'), () => take(one), 'small', 'brain')}
         </li>`,
       )}
     </ul>`

@@ -1,6 +1,6 @@
 import './settings.css'
 import type { KnowledgeProject } from '../../common/knowledge'
-import { icon, rowAction } from '../kernel/icon'
+import { icon, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -44,11 +44,14 @@ settingsTabs.add({
     <div class="row kb-new">
       ${
         state.kbScope === 'user'
-          ? html`<button class="btn" @click=${() => knowledgeCreateBase(t('Nome do novo projeto:'))}>
-              ${icon('plus')}<span>Novo projeto de conhecimento</span>
-            </button>`
+          ? wordButton(
+              t('Novo projeto de conhecimento'),
+              () => knowledgeCreateBase(t('Nome do novo projeto:')),
+              '',
+              'plus',
+            )
           : nothing
       }
-      <button class="btn" @click=${loadProjects}>${icon('refresh-cw')}<span>Atualizar</span></button>
+      ${wordButton(t('Atualizar'), loadProjects, '', 'refresh-cw')}
     </div>`,
 })

@@ -6,7 +6,7 @@ import { offerFile } from '../chat/code-actions'
 import { processAIContent } from '../content/content'
 import { downloadSavedFile } from '../documents/actions'
 import { openDialog } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { activeThread } from '../threads/thread'
@@ -60,11 +60,7 @@ export const kbOpenDoc = async (base: Base, doc: KnowledgeDocument) => {
     body: () => analysisView(analysis),
     footer: () => html`
       <button class="btn quiet" @click=${() => knowledgeShowExport(base, key)}>Exportar base</button>
-      ${
-        original
-          ? html`<button class="btn" @click=${() => downloadSavedFile(original)}>${icon('file')}<span>Arquivo original</span></button>`
-          : nothing
-      }
+      ${original ? wordButton(t('Arquivo original'), () => downloadSavedFile(original), '', 'file') : nothing}
       <button class="btn" ?disabled=${!analysis?.md && !analysis?.resumo} @click=${save}>
         ${icon('download')}<span>Baixar .md</span>
       </button>`,

@@ -1,7 +1,7 @@
 import './card.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { leadOn } from '../../chat/shown'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -62,20 +62,22 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
 }
 
 const approval = (thread: Thread, card: McpToolCard) => html`<footer>
-  <button class="btn small go" @click=${(event: MouseEvent) => decide(thread, card, true, event)}>${icon('check')}<span>Aprovar</span></button>
+  ${wordButton(t('Aprovar'), event => decide(thread, card, true, event), 'small go', 'check')}
   ${
     isTrusted(thread, card) || !canBeTrusted(thread)
       ? nothing
-      : html`<button
-          class="btn small"
-          title=${t('Confia em {servidor} nesta thread, até você revogar isso ou trocar o tipo dela', card)}
-          @click=${(event: MouseEvent) => {
+      : wordButton(
+          t('Aprovar p/ esta thread'),
+          event => {
             trustServer(thread, card)
             decide(thread, card, true, event)
-          }}
-        >${icon('zap')}<span>Aprovar p/ esta thread</span></button>`
+          },
+          'small',
+          'zap',
+          { title: t('Confia em {servidor} nesta thread, até você revogar isso ou trocar o tipo dela', card) },
+        )
   }
-  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(thread, card, false, event)}>${icon('x')}<span>Recusar</span></button>
+  ${wordButton(t('Recusar'), event => decide(thread, card, false, event), 'small quiet', 'x')}
 </footer>`
 
 const login = (thread: Thread, card: McpToolCard) => html`<footer>
@@ -85,7 +87,7 @@ const login = (thread: Thread, card: McpToolCard) => html`<footer>
   }}>
     ${icon('log-in')}<span class="cut">${t('Entrar em {servidor}', { servidor: card.servidor })}</span>
   </button>
-  <button class="btn small quiet" @click=${(event: MouseEvent) => decide(thread, card, false, event)}>${icon('x')}<span>Seguir sem ela</span></button>
+  ${wordButton(t('Seguir sem ela'), event => decide(thread, card, false, event), 'small quiet', 'x')}
 </footer>`
 
 /** The turn ended while the tool ran: whether it did what it was asked is for its own service to say. */

@@ -3,7 +3,7 @@ import { showStored } from '../../documents/sent-files'
 import { keepBytes } from '../../documents/store'
 import { openDialog } from '../../kernel/dialog'
 import { fileStorage } from '../../kernel/files'
-import { icon } from '../../kernel/icon'
+import { wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -46,6 +46,6 @@ const save = async (key: string) => {
 /** A picture that a tool made, from where it can be kept with the thread's files. */
 export const madePicture = (key: string) => html`<figure class="mcp-made">
   <button title="Abrir imagem" @click=${() => open(key)}><img alt="imagem do resultado" ${showStored(key)}></button>
-  <button class="btn small" @click=${() => save(key)}>${icon('download')}<span>Salvar nos arquivos</span></button>
+  ${wordButton(t('Salvar nos arquivos'), () => save(key), 'small', 'download')}
   <figcaption class="faint">Esta imagem está só no aparelho em que foi feita.</figcaption>
 </figure>`

@@ -4,7 +4,7 @@ import { promptParts } from '../../chat/prompt'
 import { promptTools } from '../../chat/prompt-box'
 import { closeAllDialogs } from '../../kernel/dialog'
 import { isPhone } from '../../kernel/frame'
-import { icon, iconButton } from '../../kernel/icon'
+import { iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -48,7 +48,7 @@ settingsTabs.add({
   view: () => html`
     <h3>MCP — ferramentas externas</h3>
     <p class="muted settings-note">Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>
-    <button class="btn small" @click=${openFromSettings}>${icon('plug')}<span>Abrir painel MCP</span></button>`,
+    ${wordButton(t('Abrir painel MCP'), openFromSettings, 'small', 'plug')}`,
 })
 
 promptParts.add({

@@ -3,7 +3,7 @@ import './state'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { openDialog } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -98,9 +98,7 @@ export const mcpAbrirModal = async () => {
     look: 'wide mcp-panel',
     body: () => (state.mcpPanel.adding ? addForm() : list()),
     footer: () =>
-      state.mcpPanel.adding
-        ? addButtons()
-        : html`<button class="btn" @click=${mcpMostrarAddForm}>${icon('plus')}<span>Adicionar servidor</span></button>`,
+      state.mcpPanel.adding ? addButtons() : wordButton(t('Adicionar servidor'), mcpMostrarAddForm, '', 'plus'),
     onClose: () => {
       isOpen = false
     },

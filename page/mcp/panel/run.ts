@@ -3,7 +3,7 @@ import { readable } from '../../../common/mcp/result'
 import type { McpTool } from '../../../common/mcp/summary'
 import { promptField } from '../../chat/prompt'
 import { closeAllDialogs } from '../../kernel/dialog'
-import { icon, iconButton } from '../../kernel/icon'
+import { icon, iconButton, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -51,10 +51,10 @@ const mcpUsarNoChat = (server: string, tool: string, result: string) => {
 }
 
 const runButton = (server: string, tool: string, run: Run) => {
-  const look = `btn small ${run.result === undefined ? 'go' : ''}`
+  const look = `small ${run.result === undefined ? 'go' : ''}`
   return run.going
-    ? html`<button class=${look} @click=${() => run.going?.abort()}>${icon('square')}<span>Parar</span></button>`
-    : html`<button class=${look} @click=${() => mcpExecutar(run, server, tool)}>${icon('play')}<span>Executar</span></button>`
+    ? wordButton(t('Parar'), () => run.going?.abort(), look, 'square')
+    : wordButton(t('Executar'), () => mcpExecutar(run, server, tool), look, 'play')
 }
 
 const place = (server: string, { nome, schema }: McpTool, run: Run) => {
@@ -80,9 +80,12 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
       ${
         run.result === undefined
           ? nothing
-          : html`<button class="btn small go use" @click=${() => mcpUsarNoChat(server, nome, run.result!)}>
-              ${icon('message-square-plus')}<span>Usar resultado no chat</span>
-            </button>`
+          : wordButton(
+              t('Usar resultado no chat'),
+              () => mcpUsarNoChat(server, nome, run.result!),
+              'small go use',
+              'message-square-plus',
+            )
       }
       ${
         run.args.trim() || example === '{}'

@@ -1,7 +1,7 @@
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { edition } from '../../account/settings'
 import { sure, vxPrompt } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -47,13 +47,11 @@ const signIn = ({ nome, url }: McpServerSummary) => {
     ${
       takesKeysOnly
         ? html`<p class="muted">O login deste serviço só aceita programas registrados: cole uma chave sua</p>`
-        : html`<button class="btn small go" title="Fazer login no provedor (OAuth)" @click=${() => mcpConectar(nome)}>
-            ${icon('log-in')}<span>Conectar</span>
-          </button>`
+        : wordButton(t('Conectar'), () => mcpConectar(nome), 'small go', 'log-in', {
+            title: t('Fazer login no provedor (OAuth)'),
+          })
     }
-    <button class="btn small ${takesKeysOnly ? 'go' : ''}" title="Colar um Bearer token" @click=${() => mcpColarToken(nome)}>
-      ${icon('key-round')}<span>Token</span>
-    </button>`
+    ${wordButton(t('Token'), () => mcpColarToken(nome), `small ${takesKeysOnly ? 'go' : ''}`, 'key-round', { title: t('Colar um Bearer token') })}`
 }
 
 const STATUS: Record<string, string> = {
@@ -77,13 +75,7 @@ const options = (server: McpServerSummary) => {
     <summary class="soft folds">${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
     <div class="row">
       ${precisaAuth ? signIn(server) : nothing}
-      ${
-        org
-          ? nothing
-          : html`<button class="btn small quiet remove" title="Remover" @click=${() => mcpRemover(nome)}>
-              ${icon('trash-2')}<span>Remover</span>
-            </button>`
-      }
+      ${org ? nothing : wordButton(t('Remover'), () => mcpRemover(nome), 'small quiet remove', 'trash-2')}
     </div>
     ${shown.length && state.mcpPanel.openServers.has(nome) ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
   </details>`
