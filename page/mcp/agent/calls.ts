@@ -6,12 +6,11 @@ import { failure, t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
-import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import { continueThread } from '../../threads/open'
 import { saveThread, storeMessages } from '../../threads/store'
 import { getThreadKind, type Thread } from '../../threads/thread'
-import { printOfServer, velmoraMcp } from '../servers/bridge'
+import { printOfServer, serverNamed, velmoraMcp } from '../servers/bridge'
 import type { McpPreCallQuestion } from './questions'
 import type { Target } from './tools'
 
@@ -103,10 +102,6 @@ export const trustsSome = (thread: Thread) => canBeTrusted(thread) && trustedIn(
 export const isTrusted = (thread: Thread, { servidor }: Target) =>
   !!thread.mcpAgentOn && canBeTrusted(thread) && trustedIn(thread).includes(printOfServer(servidor))
 
-/** Somebody may switch a server off because of what goes on right now. */
-const isOff = ({ servidor }: McpToolCard) =>
-  state.mcpServers.some(({ nome, status }) => nome === servidor && status === 'parado')
-
 /** Whether a tool is another one than when it last ran in a thread. A server may change what stands under a name. */
 export const hasChanged = ({ servidor, tool }: Target, described: object, { messages }: Thread) => {
   const ran = (one: ChatMessage) =>
@@ -116,12 +111,9 @@ export const hasChanged = ({ servidor, tool }: Target, described: object, { mess
   return !!before && before !== sealOf(described) && before !== printOf(described)
 }
 
-const needsLogin = ({ servidor }: McpToolCard) =>
-  state.mcpServers.some(({ nome, precisaAuth }) => nome === servidor && precisaAuth)
-
 /** Lets the person sign in to a card's server, in whatever way and window. Answers false where they go on without. */
 const login = async (card: McpToolCard, says: string, turn: Turn) => {
-  const looking = setInterval(() => needsLogin(card) || mcpAgentDecidir(card, true), 300)
+  const looking = setInterval(() => serverNamed(card.servidor)?.precisaAuth || mcpAgentDecidir(card, true), 300)
   try {
     return await decision(card, { is: 'signs-in', says }, turn)
   } finally {
@@ -131,14 +123,16 @@ const login = async (card: McpToolCard, says: string, turn: Turn) => {
 
 /** Runs an approved call. A server that wants a sign-in first gets it, for as long as the person goes along with that. */
 export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
+  const { servidor } = card
   steps.set(card.mid, { is: 'runs' })
   redraw()
   try {
-    if (isOff(card)) throw failure('O servidor {servidor} está desligado.', { servidor: card.servidor })
+    // Somebody may switch a server off because of what goes on right now.
+    if (serverNamed(servidor)?.status === 'parado') throw failure('O servidor {servidor} está desligado.', { servidor })
     // Whatever happens to this window while the tool runs, the card says that the call was let through.
     await storeMessages(turn.thread, [card])
     turn.signal.throwIfAborted()
-    return (await velmoraMcp.call(card.servidor, card.tool, card.args, turn.signal)) ?? ''
+    return (await velmoraMcp.call(servidor, card.tool, card.args, turn.signal)) ?? ''
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
     if (turn.signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error

@@ -1,8 +1,7 @@
 import type { Tool } from '../../../common/completions'
 import { heardOf } from '../../../common/mcp/heard'
 import { t } from '../../kernel/language'
-import { state } from '../../kernel/state'
-import { onlineServers } from '../servers/bridge'
+import { onlineServers, serverNamed } from '../servers/bridge'
 
 /** Where a call of a model goes. */
 export interface Target {
@@ -12,7 +11,7 @@ export interface Target {
 
 /** A tool as its server describes it now, and where that is. */
 export const described = ({ servidor, tool }: Target) => {
-  const server = state.mcpServers.find(({ nome }) => nome === servidor)
+  const server = serverNamed(servidor)
   const found = server?.tools.find(({ nome }) => nome === tool)
   return found && { ...found, url: server!.url }
 }

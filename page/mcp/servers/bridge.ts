@@ -36,12 +36,14 @@ accountState(() => ({ mcpServers: [], mcpIsListed: false }))
 
 export const onlineServers = () => state.mcpServers.filter(({ status }) => status === 'online')
 
+export const serverNamed = (name: string) => state.mcpServers.find(({ nome }) => nome === name)
+
 /** Tells a server from another one that has come under its name, in few words and none of its address. */
-export const printOfServer = (name: string) => printOf([name, state.mcpServers.find(({ nome }) => nome === name)?.id])
+export const printOfServer = (name: string) => printOf([name, serverNamed(name)?.id])
 
 /** What an approval of a tool would hold for, as it stands there now; empty while it doesn't. */
 export const patternNow = (server: string, tool: string) => {
-  const one = state.mcpServers.find(({ nome }) => nome === server)
+  const one = serverNamed(server)
   const found = one?.tools.find(({ nome }) => nome === tool)
   return found ? patternOf(one!, found) : ''
 }

@@ -7,7 +7,7 @@ import { ask } from '../../account/ask'
 import { redraw } from '../../kernel/markup'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
-import type { VelmoraMcp } from './bridge'
+import { serverNamed, type VelmoraMcp } from './bridge'
 import { newCopy, PATIENCE } from './copy'
 import { keeperOf } from './kept'
 import { added, asKey, keyTo, removed, switched } from './own'
@@ -51,8 +51,6 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
     if (lista) shell.setNuvem(lista).then(show, () => {})
   }
 
-  const standsInAccount = (nome: string) => state.mcpServers.some(one => one.nome === nome && one.nuvem)
-
   /** What the shell says is Portuguese, as everything that the program says of itself. */
   const inWords = async <Result>(work: Promise<Result>): Promise<Result> =>
     work.catch((error: Error) => {
@@ -61,7 +59,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
 
   /** Changes a server in the account's list, if it stands there, and in the shell's. */
   const changeBoth = async (nome: string, work: (kept: Kept) => unknown, inShell: () => Promise<unknown>) => {
-    if (standsInAccount(nome)) await change(work)
+    if (serverNamed(nome)?.nuvem) await change(work)
     await inWords(inShell())
     show(await shell.list())
     services.code?.codeAvisoMcpMudou()
@@ -92,8 +90,8 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       await adding.catch(() => {})
       show(await shell.list())
       const url = config.url?.trim() ?? ''
-      const installed = state.mcpServers.find(one => one.nome === name && one.nuvem && one.url === url)
-      if (installed && isSafeAddress(url)) {
+      const installed = serverNamed(name)
+      if (installed?.nuvem && installed.url === url && isSafeAddress(url)) {
         await change(added(name, url, config.descricao, access, installed.enabled))
         await handOver()
       }
@@ -121,10 +119,8 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
 
     async setToken(nome, token) {
       const access = asKey(token)
-      const url = state.mcpServers.find(one => one.nome === nome)?.url
-      if (url && standsInAccount(nome)) {
-        await change(keyTo(url, access))
-      }
+      const server = serverNamed(nome)
+      if (server?.nuvem) await change(keyTo(server.url, access))
       await inWords(shell.login(nome, access))
     },
 

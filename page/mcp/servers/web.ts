@@ -3,8 +3,7 @@ import { McpFailure } from '../../../common/mcp/failure'
 import type { Kept } from '../../../common/mcp/kept'
 import { failure } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
-import { state } from '../../kernel/state'
-import type { VelmoraMcp } from './bridge'
+import { serverNamed, type VelmoraMcp } from './bridge'
 import { newCopy } from './copy'
 import { keeperOf } from './kept'
 import { newListing } from './listing'
@@ -42,7 +41,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   const { client, challenges, using, look, show, list, forget, end } = newListing(keeper, copy)
 
   const named = (nome: string, otherwise: string) => {
-    const server = state.mcpServers.find(one => one.nome === nome && one.url)
+    const server = serverNamed(nome)
     if (!server) throw failure(otherwise, { nome })
     return server
   }
