@@ -9,6 +9,7 @@ import { isVault, readDate, type Thread } from '../threads/thread'
 import css from './export.css?inline'
 import { vxExportMessage } from './message'
 import script from './page-script.js?raw'
+import { listOf } from './rows'
 
 const VX_LOGO_SVG = `<svg class="vx-logo" viewBox="0 0 32 32" aria-hidden="true"><rect width="32" height="32" rx="9" fill="#6a5cf0"/><path transform="translate(6.4 6.4) scale(.8)" fill="none" stroke="#fff" stroke-width="2.4" stroke-linecap="round" stroke-linejoin="round" d="M2.992 16.342a2 2 0 0 1 .094 1.167l-1.065 3.29a1 1 0 0 0 1.236 1.168l3.413-.998a2 2 0 0 1 1.099.092 10 10 0 1 0-4.777-4.719"/></svg>`
 
@@ -34,15 +35,12 @@ const headCard = (thread: Thread) => {
   }<div class="vx-chips">${chips.join('')}</div></section>`
 }
 
-const fileList = ({ attachments }: Thread) =>
-  attachments.length
-    ? `<section class="vx-files"><h2>${t('Arquivos da Thread')}</h2><ul class="md-list">${attachments
-        .map(
-          ({ name, date }) =>
-            `<li>${escapeHtml(name || 'arquivo')}${date ? ` · ${escapeHtml(readDate(date))}` : ''}</li>`,
-        )
-        .join('')}</ul></section>`
-    : ''
+const fileList = ({ attachments }: Thread) => {
+  const files = attachments.map(({ name, date }) =>
+    escapeHtml([name || 'arquivo', date && readDate(date)].filter(Boolean).join(' · ')),
+  )
+  return files.length ? `<section class="vx-files"><h2>${t('Arquivos da Thread')}</h2>${listOf(files)}</section>` : ''
+}
 
 const overlay = () =>
   `<div class="vx-prev" id="vxPrev" hidden><div class="vx-prev-bar"><span>${t('Preview')}</span><button id="vxPrevFechar" type="button">${t('Fechar')}</button></div><iframe id="vxPrevFrame" title="Preview" sandbox="allow-scripts allow-modals allow-forms allow-popups"></iframe></div>`

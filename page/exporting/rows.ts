@@ -33,15 +33,17 @@ const vxExportSegment = (text: string) =>
 const summary = (text: string) =>
   `<div class="resumo-block"><span class="resumo-label">${t('Resumo')}</span><div class="resumo-body">${vxExportSegment(text)}</div></div>`
 
+/** What stands in a list is markup. */
+export const listOf = (items: string[]) => `<ul class="md-list">${items.map(item => `<li>${item}</li>`).join('')}</ul>`
+
 const vxExportOptions = (text: string) => {
   const lines = text
     .split('\n')
     .map(line => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
     .filter(Boolean)
   if (!lines.length) return ''
-  return `<div class="vx-opcoes"><div class="vx-opcoes-head">${t('Opções')}</div><ul class="md-list">${lines
-    .map(line => `<li>${mdInline(escapeHtml(line))}</li>`)
-    .join('')}</ul></div>`
+  const options = lines.map(line => mdInline(escapeHtml(line)))
+  return `<div class="vx-opcoes"><div class="vx-opcoes-head">${t('Opções')}</div>${listOf(options)}</div>`
 }
 
 /** A model's text, with the blocks that it marks for the interface. */
@@ -52,8 +54,7 @@ export const vxExportRich = (text: string) =>
     )
     .join('')
 
-const list = (head: string, items: string[]) =>
-  items.length ? `<b>${head}</b><ul class="md-list">${items.map(item => `<li>${item}</li>`).join('')}</ul>` : ''
+const list = (head: string, items: string[]) => (items.length ? `<b>${head}</b>${listOf(items)}` : '')
 
 const source = ({ title, url = '' }: { title?: string; url?: string }) => {
   const words = escapeHtml(title || url || 'fonte')
