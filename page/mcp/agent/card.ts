@@ -27,16 +27,17 @@ const MCP_CARD_ROTULOS = {
 const effectiveStatus = (card: McpToolCard) =>
   card.status === 'pendente' && stepOf(card)?.is !== 'asks' ? 'expirado' : card.status
 
-const stateLine = (card: McpToolCard) => {
+const labelOf = (card: McpToolCard): readonly [icon: string, text: string, look?: string] => {
   const step = stepOf(card)?.is
-  if (step === 'runs')
-    return html`<span class="chat-card-state">${icon('loader-circle', 'ic-spin')}<span>executando…</span></span>`
-  if (step === 'signs-in')
-    return html`<span class="chat-card-state">${icon('key-round')}<span>aguardando login</span></span>`
-  if (isWrittenElsewhere(card))
-    return html`<span class="chat-card-state">${icon('app-window')}<span>em outra janela</span></span>`
-  const [name, label] = MCP_CARD_ROTULOS[effectiveStatus(card)] ?? MCP_CARD_ROTULOS.pendente
-  return html`<span class="chat-card-state">${icon(name)}<span>${t(label)}</span></span>`
+  if (step === 'runs') return ['loader-circle', 'executando…', 'ic-spin']
+  if (step === 'signs-in') return ['key-round', 'aguardando login']
+  if (isWrittenElsewhere(card)) return ['app-window', 'em outra janela']
+  return MCP_CARD_ROTULOS[effectiveStatus(card)] ?? MCP_CARD_ROTULOS.pendente
+}
+
+const stateLine = (card: McpToolCard) => {
+  const [name, text, look] = labelOf(card)
+  return html`<span class="chat-card-state">${icon(name, look)}<span>${t(text)}</span></span>`
 }
 
 const decide = (thread: Thread, card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
@@ -94,32 +95,29 @@ const login = (thread: Thread, card: McpToolCard) => html`<footer>
 const isUnknown = ({ status, resultado, erro }: McpToolCard) =>
   ['aprovado', 'auto'].includes(status) && resultado === undefined && !erro
 
-const thumbnail = (address: string) => html`<a
-  href=${address}
-  target="_blank"
-  rel="noopener noreferrer"
-  title="Abrir imagem"
-><img
+const thumbnail = (address: string) => html`<img
   src=${address}
   alt="imagem do resultado"
   loading="lazy"
   referrerpolicy="no-referrer"
   @error=${({ currentTarget }: Event) => (currentTarget as Element).parentElement!.remove()}
-></a>`
+>`
 
 /** Whoever's picture loads by itself learns that it is looked at, and from where. In a Vault thread the person decides. */
-const pictureLink = (address: string) => html`<a
-  class="btn small"
+const pictureLink = (address: string, isPrivate?: boolean) => html`<a
+  class=${isPrivate ? 'btn small' : ''}
   href=${address}
   target="_blank"
   rel="noopener noreferrer"
   title="Abrir imagem"
->${icon('image')}<span>${new URL(address).host}</span></a>`
+>${isPrivate ? html`${icon('image')}<span>${new URL(address).host}</span>` : thumbnail(address)}</a>`
 
 const pictures = ({ resultado, cofre, imageRefs = [] }: McpToolCard) => {
   const found = mcpImagensDe(resultado)
   return [
-    found.length ? html`<div class="wraps mcp-pictures">${found.map(cofre ? pictureLink : thumbnail)}</div>` : nothing,
+    found.length
+      ? html`<div class="wraps mcp-pictures">${found.map(address => pictureLink(address, cofre))}</div>`
+      : nothing,
     imageRefs.length ? html`<div class="wraps mcp-pictures">${imageRefs.map(madePicture)}</div>` : nothing,
   ]
 }
