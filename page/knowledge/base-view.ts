@@ -5,6 +5,9 @@ import { html } from '../kernel/markup'
 import { type Base, knownBase, loadBase } from './bases'
 import { documentList } from './documents'
 
+export const hint = (symbol: string, text: string) =>
+  html`<p class="fine kb-hint">${icon(symbol)}<span>${text}</span></p>`
+
 /** Something that could not be asked, with the way to ask again. */
 export const problem = (text: string, again: () => unknown) => html`<p class="row kb-end says-bad" role="alert">
   ${icon('circle-alert')}<span class="grow">${text}</span>

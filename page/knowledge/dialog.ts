@@ -3,7 +3,7 @@ import { mayAsk } from '../chat/kind-chooser'
 import { dropZone } from '../documents/intake'
 import { choiceBar } from '../kernel/choices'
 import { openDialog, tell } from '../kernel/dialog'
-import { icon, wordButton } from '../kernel/icon'
+import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -11,7 +11,7 @@ import { countText } from '../threads/cards'
 import type { Thread } from '../threads/thread'
 import { knowledgeAnalisarUrl, knowledgeClearBase, knowledgeHandleFiles } from './actions'
 import { analysisLine, linesOf } from './analysis'
-import { baseView } from './base-view'
+import { baseView, hint } from './base-view'
 import { knownBase, loadBase, ownBase, staysHere } from './bases'
 import { knowledgeShowExport } from './export'
 import { baseFacts } from './facts'
@@ -49,9 +49,10 @@ const documentsTab = (thread: Thread) => html`
   ${
     staysHere(thread)
       ? nothing
-      : html`<p class="fine kb-hint">${icon('info')}
-          <span>Ao adicionar um arquivo ou URL, você escolhe o destino: base do projeto, base desta thread ou só o chat.</span>
-        </p>`
+      : hint(
+          'info',
+          t('Ao adicionar um arquivo ou URL, você escolhe o destino: base do projeto, base desta thread ou só o chat.'),
+        )
   }
   <div class="kb-runs">${linesOf(thread).map(analysisLine)}</div>
   <div class="kb-holds">${baseView(

@@ -7,7 +7,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { needsKind } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
-import { baseView, problem } from './base-view'
+import { baseView, hint, problem } from './base-view'
 import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from './bases'
 import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
@@ -45,9 +45,8 @@ const chooser = (thread: Thread) => html`
   </select>`
 
 /** A thread whose knowledge stays on this device has no other base to choose. */
-const ownKnowledge = (thread: Thread) => html`<p class="fine kb-hint">${icon('lock')}
-    <span>A base de conhecimento por projeto está disponível no modo nuvem (provedor local em uso).</span>
-  </p>
+const ownKnowledge = (thread: Thread) => html`
+  ${hint('lock', t('A base de conhecimento por projeto está disponível no modo nuvem (provedor local em uso).'))}
   ${baseView(ownBase(thread), baseFacts)}`
 
 /**
@@ -61,14 +60,15 @@ const leftBehind = (thread: Thread) => {
     ? thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread').length
     : (knownBase({ scope: 'device', threadId: knowledgeId(thread) }).status?.meta?.docs.length ?? 0)
   if (!count) return nothing
-  return html`<p class="fine kb-hint">${icon('info')}
-    <span>${t(
+  return hint(
+    'info',
+    t(
       isHere
         ? 'Documentos desta thread que continuam na nuvem e que a IA local não usa: {n}'
         : 'Documentos desta thread que continuam só neste aparelho e que a IA na nuvem não usa: {n}',
       { n: count },
-    )}</span>
-  </p>`
+    ),
+  )
 }
 
 const detail = (thread: Thread) => {
@@ -90,14 +90,15 @@ export const knowledgePanel = () => {
         ? html`${detail(thread)} ${leftBehind(thread)}
             ${
               services.coop?.othersRead(thread) && !kbActiveProjectId(thread)
-                ? html`<p class="fine kb-hint">${icon('users')}
-                    <span>Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.</span>
-                  </p>`
+                ? hint('users', t('Numa sala, as respostas não usam esta base: nem todos ali podem lê-la.'))
                 : nothing
             }
-            <p class="fine kb-hint">${icon('paperclip')}
-              <span>Para adicionar documentos, anexe um arquivo em "Arquivos da Thread" e escolha esta base como destino.</span>
-            </p>`
+            ${hint(
+              'paperclip',
+              t(
+                'Para adicionar documentos, anexe um arquivo em "Arquivos da Thread" e escolha esta base como destino.',
+              ),
+            )}`
         : nothing
     }
   </section>`
