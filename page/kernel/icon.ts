@@ -50,7 +50,7 @@ const buttonOf =
     const key = picture + parts[0]
     let strings = buttons.get(key)
     if (!strings) {
-      const all = parts.map(part => part.replace(/^\s*>/, `>${iconText(picture)}`))
+      const all = parts.map(part => part.replace(/^\s*>/, `>${picture && iconText(picture)}`))
       strings = Object.assign(all, { raw: all })
       buttons.set(key, strings)
     }
@@ -73,20 +73,6 @@ export const iconButton = (
   ?disabled=${disabled ?? nothing}
   @click=${act}
 ></button>`
-
-/** A button that says what it does, beside its picture. */
-export const wordButton = (
-  picture: string,
-  words: string,
-  act: (event: MouseEvent) => unknown,
-  look = '',
-  title?: string,
-) => buttonOf(picture)`<button
-  class="btn ${look}"
-  type="button"
-  title=${title ?? nothing}
-  @click=${act}
-><span>${words}</span></button>`
 
 /** One at the end of a row, named for those who don't see which row it is. */
 export const rowAction = (picture: string, title: string, of: string, act: () => unknown, look = '') =>
