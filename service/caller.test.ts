@@ -3,7 +3,7 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { startTrial } from './models/trial'
+import { startTrial } from './models/kit'
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { dayOf } from './access/usage'
-import { startTrial } from './models/trial'
+import { startTrial } from './models/kit'
 
 const { service, newPerson } = await startTrial()
 const { store, live, guests } = service.backend

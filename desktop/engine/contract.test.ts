@@ -20,7 +20,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import type { AccessMode, CodeEngine, EngineEvent, EngineMessage, EngineRoutes } from '../../common/coding'
 import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
 import { startToolServer } from '../../journeys/tool-server'
-import { startTrial } from '../../service/models/trial'
+import { startTrial } from '../../service/models/kit'
 import { startComputer, written } from '../mcp/fixture'
 import { newHarness } from './harness'
 import { findOpencode, newOpencode } from './opencode'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 import { startVendors } from '../tasks/kit'
 
 /**

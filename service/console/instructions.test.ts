@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 
 /** A model API below /v1 that keeps what it was asked, and at any other address a company's site. */
 const outside = { asked: [] as string[], fails: false, says: '- Cite a norma NBR 7187.' }

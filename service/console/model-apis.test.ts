@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 
 const set = { baseUrl: 'http://127.0.0.1:1/v1', models: ['m1', 'm2'], shared: true }
 const { newPerson, service } = await startTrial({

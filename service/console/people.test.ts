@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import type { InviteEntry, MemberEntry } from '../../common/console/people'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
 import { dayOf } from '../access/usage'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 
 const api = await startScriptedApi()
 api.answer = says('Olá')

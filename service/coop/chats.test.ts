@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 import { refuses, startVendors } from '../tasks/kit'
 
 const vendors = await startVendors()

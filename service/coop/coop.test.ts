@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 
 const { newPerson, service } = await startTrial()
 const ana = await newPerson()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { KnowledgeDocument, UploadLine } from '../../common/knowledge'
 import { printOf } from '../../common/print'
 import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
-import { type Person, startTrial } from '../models/trial'
+import { type Person, startTrial } from '../models/kit'
 
 const api = await startScriptedApi()
 const { service, newPerson } = await startTrial({

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 
 const { newPerson, folder, service } = await startTrial()
 const boss = await newPerson('superadmin')

@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test, vi } from 'vitest'
 import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from './trial'
+import { startTrial } from './kit'
 
 const KEY = 'sk-chave-do-teste-0123456789'
 const api = await startScriptedApi()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from './trial'
+import { startTrial } from './kit'
 
 const api = await startScriptedApi()
 const { newPerson } = await startTrial({

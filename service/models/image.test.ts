@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { paint } from './image-demonstration'
-import { startTrial } from './trial'
+import { startTrial } from './kit'
 
 interface Asked {
   path: string

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ModelProvider } from '../../common/models'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
-import { type Person, startTrial } from './trial'
+import { type Person, startTrial } from './kit'
 
 const api = await startScriptedApi(['qwen3:8b', 'nomic-embed-text'])
 api.answer = says('Olá de verdade')

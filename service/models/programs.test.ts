@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
-import { type Person, startTrial } from './trial'
+import { type Person, startTrial } from './kit'
 
 const api = await startScriptedApi()
 const { service, newPerson, signIn } = await startTrial({

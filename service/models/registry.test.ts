@@ -7,9 +7,9 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { readSettings } from '../settings'
 import { openStore } from '../store'
 import { openKeyBox } from './keys'
+import { type Person, startTrial } from './kit'
 import { openOutside } from './outside'
 import { openRegistry } from './registry'
-import { type Person, startTrial } from './trial'
 
 const KEY = 'sk-a-chave-que-nunca-aparece-42'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from './trial'
+import { startTrial } from './kit'
 
 const api = await startScriptedApi(['modelo-a', 'modelo-b', 'modelo-c'])
 const place = { baseUrl: `${api.url}/v1`, models: api.models, apiKey: 'chave' }

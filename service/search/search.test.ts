@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { END_OF_DATA } from '../../common/chat'
-import { startTrial } from '../models/trial'
+import { startTrial } from '../models/kit'
 import { refuses, startVendors } from '../tasks/kit'
 
 const tavily = 'api.tavily.com/search'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { CodeProvider, EngineEvent } from '../../../common/coding'
 import { type Asked, startScriptedApi } from '../../../journeys/scripted-api'
-import { startTrial } from '../../../service/models/trial'
+import { startTrial } from '../../../service/models/kit'
 import { NO_SERVERS } from '../fixture'
 import { newHarness } from '.'
 
