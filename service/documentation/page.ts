@@ -17,15 +17,31 @@ export interface Now {
 const marked = (text: string) =>
   text.split('`').map((part, at) => (at % 2 ? html`<code>${part}</code>` : html`${part}`))
 
+/** The first cell of each row says what the others are about. */
+const table = (
+  look: 'marks' | 'settings',
+  heads: unknown[],
+  rows: unknown[][],
+) => html`<div class="wide"><table class="${look}">
+  <thead><tr>${heads.map(head => html`<th scope="col"><span>${head}</span></th>`)}</tr></thead>
+  <tbody>${rows.map(
+    ([name, ...cells]) => html`<tr>
+      <th scope="row">${name}</th>${cells.map((cell, at) => html`<td data-name="${heads[at + 1]}">${cell}</td>`)}
+    </tr>`,
+  )}</tbody>
+</table></div>`
+
 /** The documentation as one page, with everything that it needs in it. */
 export const documentationPage = (language: Language, { standards, dailyMessages }: Now) => {
   /** The program's texts are known by their Portuguese, those of the README by their English. */
   const say = (text: string) => texts.find(({ pt, en }) => pt === text || en === text)?.[language] ?? text
   const number = new Intl.NumberFormat(language).format(dailyMessages)
 
-  const roleHeads = ROLES.map(({ name }) => html`<th scope="col"><span>${say(name)}</span></th>`)
   const mark = (reach: Reach, name: string) =>
-    html`<td><span class="mark ${reach}" title="${name}" role="img" aria-label="${name}"></span></td>`
+    html`<span class="mark ${reach}" title="${name}" role="img" aria-label="${name}"></span>`
+  /** What each role may do, or has. */
+  const marks = (head: string, rows: unknown[][]) =>
+    table('marks', [html`<span class="unseen">${say(head)}</span>`, ...ROLES.map(({ name }) => say(name))], rows)
 
   const sections: [id: string, title: string, content: unknown][] = [
     [
@@ -37,30 +53,23 @@ export const documentationPage = (language: Language, { standards, dailyMessages
       'direitos',
       say('O que cada papel pode fazer'),
       html`<p class="legend">${Object.entries(REACH).map(([reach, name]) => html`<span><i class="mark ${reach}"></i>${say(name)}</span>`)}</p>
-        <div class="wide"><table class="marks">
-          <thead><tr><th scope="col"><span class="unseen">${say('Ação')}</span></th>${roleHeads}</tr></thead>
-          <tbody>${ABILITIES.map(
-            ([what, ...reach]) => html`<tr>
-              <th scope="row">${say(what)}</th>
-              ${reach.map(one => mark(one, say(REACH[one])))}
-            </tr>`,
-          )}</tbody>
-        </table></div>`,
+        ${marks(
+          'Ação',
+          ABILITIES.map(([what, ...reach]) => [say(what), ...reach.map(one => mark(one, say(REACH[one])))]),
+        )}`,
     ],
     [
       'limites',
       say('Integrações e limites'),
       html`<p>${say('Cada pessoa pode enviar até {n} mensagens por dia, somando todas as IAs.').replace('{n}', number)}
           ${say('Onde nenhuma empresa ou pessoa tem outra definição, vale agora:')}</p>
-        <div class="wide"><table class="marks">
-          <thead><tr><th scope="col"><span class="unseen">${say('Integração')}</span></th>${roleHeads}</tr></thead>
-          <tbody>${integrationsNow(standards).map(
-            ({ label, on }) => html`<tr>
-              <th scope="row">${say(label)}</th>
-              ${on.map(one => (one ? mark('all', say('Ligada')) : mark('none', say('Desligada'))))}
-            </tr>`,
-          )}</tbody>
-        </table></div>
+        ${marks(
+          'Integração',
+          integrationsNow(standards).map(({ label, on }) => [
+            say(label),
+            ...on.map(one => (one ? mark('all', say('Ligada')) : mark('none', say('Desligada')))),
+          ]),
+        )}
         <h3>${say('O que vale quando há várias definições')}</h3>
         <ol>${LAYERS.map(text => html`<li>${say(text)}</li>`)}</ol>`,
     ],
@@ -78,14 +87,11 @@ export const documentationPage = (language: Language, { standards, dailyMessages
       'configuracoes',
       say('Configurações do serviço'),
       html`<p>${say('Todas vêm do ambiente em que o serviço é iniciado.')}</p>
-        <div class="wide"><table class="settings">
-          <thead><tr><th scope="col">${say('Nome')}</th><th scope="col">${say('O que faz')}</th><th scope="col">${say('Sem ela')}</th></tr></thead>
-          <tbody>${settings.map(
-            ([names, what, without]) => html`<tr>
-              <th scope="row">${marked(names)}</th><td>${marked(say(what))}</td><td data-name="${say('Sem ela')}">${marked(say(without))}</td>
-            </tr>`,
-          )}</tbody>
-        </table></div>`,
+        ${table(
+          'settings',
+          ['Nome', 'O que faz', 'Sem ela'].map(say),
+          settings.map(texts => texts.map(text => marked(say(text)))),
+        )}`,
     ],
     [
       'maquinas',
@@ -95,12 +101,11 @@ export const documentationPage = (language: Language, { standards, dailyMessages
           'Com estas configurações, várias cópias do serviço trabalham juntas. Todas precisam da mesma pasta `data/secrets/`, e o projeto hospedado, das regras de `service/hosted/rules.json`.',
         ),
       )}</p>
-        <div class="wide"><table class="settings">
-          <thead><tr><th scope="col">${say('Nome')}</th><th scope="col">${say('O que faz')}</th></tr></thead>
-          <tbody>${BEYOND.map(
-            ([names, what]) => html`<tr><th scope="row">${marked(names)}</th><td>${say(what)}</td></tr>`,
-          )}</tbody>
-        </table></div>`,
+        ${table(
+          'settings',
+          ['Nome', 'O que faz'].map(say),
+          BEYOND.map(texts => texts.map(text => marked(say(text)))),
+        )}`,
     ],
   ]
 
