@@ -1,6 +1,13 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Client, createClient, type LibsqlError } from '@libsql/client'
+import {
+  type Client,
+  createClient,
+  type InArgs,
+  type InStatement,
+  type LibsqlError,
+  type ResultSet,
+} from '@libsql/client'
 import { SetupError } from './settings'
 
 /**
@@ -10,7 +17,17 @@ import { SetupError } from './settings'
  * together go through `store.batch(…, 'write')`, which is one transaction: an open transaction over `await` would hold
  * everybody else up.
  */
-export type Store = Client
+export interface Store extends Omit<Client, 'execute' | 'batch'> {
+  execute(statement: InStatement): Promise<Answer>
+  execute(sql: string, args?: InArgs): Promise<Answer>
+  batch(...statements: Parameters<Client['batch']>): Promise<Answer[]>
+}
+
+/** Every table is strict: a row holds what its columns say. */
+export interface Answer extends Omit<ResultSet, 'rows'> {
+  // biome-ignore lint/suspicious/noExplicitAny: only the statement says which columns there are
+  rows: any[]
+}
 
 /** How long a write waits for another program that has the file in use, in ms. */
 const PATIENCE = 5000

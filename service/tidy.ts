@@ -59,7 +59,7 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
   const tidyGuests = async () => {
     const since = now() - AWAY
     const { rows } = await store.execute('select uid from guests where uid not in (select uid from members)')
-    const known = rows.map(({ uid }) => String(uid))
+    const known = rows.map(({ uid }) => uid)
     for (const uid of await accounts.unused(since, known)) {
       if (closed) return
       await live.update({ [`users/${uid}`]: null, [`roles/${uid}`]: null })

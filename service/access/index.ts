@@ -79,7 +79,7 @@ export const openAccess = async (store: Store, now = Date.now) => {
   )
   const setting = async <T>(name: string, otherwise: T): Promise<T> => {
     const [row] = (await store.execute('select value from platform_settings where name = ?', [name])).rows
-    return row ? JSON.parse(String(row.value)) : otherwise
+    return row ? JSON.parse(row.value) : otherwise
   }
   const set = async (name: string, value: unknown) => {
     await store.execute('insert or replace into platform_settings values (?, ?)', [name, JSON.stringify(value)])
@@ -92,8 +92,8 @@ export const openAccess = async (store: Store, now = Date.now) => {
   const personal = async (uid: string): Promise<Limits> => {
     const [row] = (await store.execute('select grants, features from personal_rights where uid = ?', [uid])).rows
     return {
-      grants: JSON.parse(String(row?.grants ?? '{}')),
-      features: JSON.parse(String(row?.features ?? '{}')),
+      grants: JSON.parse(row?.grants ?? '{}'),
+      features: JSON.parse(row?.features ?? '{}'),
     }
   }
 

@@ -37,11 +37,11 @@ export const openOrganisations = async (store: Store) => {
   const read = async (where = '', args: string[] = []): Promise<OrganisationRecord[]> => {
     const { rows } = await store.execute(`select * from organisations ${where} order by created_at, id`, args)
     return rows.map(({ id, name, ceiling, features, profile }) => ({
-      id: String(id),
-      name: String(name),
-      ceiling: JSON.parse(String(ceiling)),
-      features: JSON.parse(String(features)),
-      profile: { ...NO_PROFILE, ...JSON.parse(String(profile)) },
+      id,
+      name,
+      ceiling: JSON.parse(ceiling),
+      features: JSON.parse(features),
+      profile: { ...NO_PROFILE, ...JSON.parse(profile) },
     }))
   }
 
@@ -77,7 +77,7 @@ export const openOrganisations = async (store: Store) => {
       return Object.fromEntries(
         rows.map(({ role, grants, features }) => [
           role,
-          { grants: JSON.parse(String(grants)), features: JSON.parse(String(features)) },
+          { grants: JSON.parse(grants), features: JSON.parse(features) },
         ]),
       )
     },

@@ -1,7 +1,7 @@
-import type { InStatement, ResultSet } from '@libsql/client'
+import type { InStatement } from '@libsql/client'
 import type { Member } from '../api/members'
 import { report } from '../log'
-import { addColumn, type Store } from '../store'
+import { type Answer, addColumn, type Store } from '../store'
 
 /** What somebody used of one API in a day. `image` is the API of all pictures. */
 export interface Used {
@@ -52,7 +52,7 @@ const ENDLESS = Number.MAX_SAFE_INTEGER
  * Does what is asked for in one moment in one transaction, in its order: each of them waits for the disk, or for a server.
  */
 const gather = (store: Store) => {
-  let waiting: { statements: InStatement[]; done(results: ResultSet[]): void; fail(error: unknown): void }[] = []
+  let waiting: { statements: InStatement[]; done(results: Answer[]): void; fail(error: unknown): void }[] = []
   const write = async () => {
     const all = waiting
     waiting = []
@@ -67,7 +67,7 @@ const gather = (store: Store) => {
     }
   }
   return (...statements: InStatement[]) =>
-    new Promise<ResultSet[]>((done, fail) => {
+    new Promise<Answer[]>((done, fail) => {
       if (!waiting.length) setImmediate(write)
       waiting.push({ statements, done, fail })
     })
@@ -117,7 +117,7 @@ export const openUsage = async (store: Store, now = Date.now) => {
         { sql: TODAY, args: [day, uid, api] },
       )
       if (rowsAffected) return { uid, day, api }
-      const today = rows[0] as unknown as Today
+      const [today] = rows
       return LIMITS.find((name, at) => today[name] >= limits[at])!
     },
 

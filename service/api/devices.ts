@@ -62,8 +62,7 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
           where uid = ? and used_at >= ? order by used_at desc`,
         [uid, now() - UNUSED],
       )
-      const found = rows as unknown as (Device & { session: number })[]
-      return found.filter(({ session }) => session >= oldest).map(({ session, ...device }) => device)
+      return rows.filter(({ session }) => session >= oldest).map(({ session, ...device }) => device)
     },
     async revoke(uid: string, id: string) {
       await store.execute('delete from devices where uid = ? and id = ?', [uid, id])
@@ -73,7 +72,7 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
       const hash = hashOf(token)
       const { rows } = await store.execute('select * from devices where hash = ?', [hash])
       if (!rows.length) return null
-      const { uid, used_at, session } = rows[0] as unknown as { uid: string; used_at: number; session: number }
+      const [{ uid, used_at, session }] = rows
       if (used_at < now() - UNUSED || session < (await oldestSession(uid))) return null
       if (used_at < now() - EXACT) await store.execute('update devices set used_at = ? where hash = ?', [now(), hash])
       return { uid, token: {} }

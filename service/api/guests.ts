@@ -32,10 +32,8 @@ export const openGuests = async (store: Store) => {
   await addColumn(store, 'guests', 'host text')
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))
   /** Where somebody is a guest, and whose. */
-  const placeOf = async (uid: string) => {
-    const { rows } = await store.execute('select room, host from guests where uid = ?', [uid])
-    return rows[0] as unknown as { room: string; host: string | null } | undefined
-  }
+  const placeOf = async (uid: string): Promise<{ room: string; host: string | null } | undefined> =>
+    (await store.execute('select room, host from guests where uid = ?', [uid])).rows[0]
   /**
    * Lets somebody who is in a room ask the models there, and answers whose guest they are. Who leads the room lets them in,
    * and they stay that one's guest whoever leads it later, unless that is a colleague. Null: nobody lets them in now.

@@ -92,7 +92,7 @@ export const addInvites = async (backend: Backend) => {
 export const writtenInvite = async (store: Store, code: string): Promise<Invite | null> => {
   const sql = 'select role, org_id as orgId, email, active from invites where code = ?'
   const [row] = (await store.execute(sql, [code])).rows
-  return row ? ({ ...row, active: !!row.active } as Invite) : null
+  return row ? { ...row, active: !!row.active } : null
 }
 
 /** Letters and digits that nobody takes for each other. */
@@ -120,7 +120,7 @@ export const foundingInvite = async ({ store, live, members }: Backend): Promise
     'write',
   )
   if (isFounded) return null
-  const code = String((await store.execute(`select value from facts where name = 'founding-invite'`)).rows[0].value)
+  const code: string = (await store.execute(`select value from facts where name = 'founding-invite'`)).rows[0].value
   if (!(await live.get(`invites/${code}`))) {
     await live.update({ [`invites/${code}`]: { active: true, role: 'domestic', founding: true } satisfies Invite })
   }

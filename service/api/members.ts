@@ -55,9 +55,9 @@ export const openMembers = async (store: Store) => {
       [uid],
     )
     if (!rows.length) return null
-    const { role, orgId, ...row } = rows[0] as unknown as Pick<Member, 'role' | 'orgId'> & Record<string, string | null>
-    const sponsor = row.sponsor && (await get(row.sponsor))
-    return { uid, role, orgId, ...(row.gone && { disabled: true }), ...(sponsor && { sponsor }) }
+    const [{ role, orgId, gone, sponsor: by }] = rows
+    const sponsor = by && (await get(by))
+    return { uid, role, orgId, ...(gone && { disabled: true }), ...(sponsor && { sponsor }) }
   }
   const uids = async (table: string) =>
     new Set((await store.execute(`select uid from ${table}`)).rows.map(row => row.uid))
@@ -71,7 +71,7 @@ export const openMembers = async (store: Store) => {
     /** Those among some accounts who may do nothing now, whichever copy of the service was told so. */
     async disabledOf(uids: string[]) {
       const sql = 'select uid from disabled_members where uid in (select value from json_each(?))'
-      return (await store.execute(sql, [JSON.stringify(uids)])).rows.map(({ uid }) => String(uid))
+      return (await store.execute(sql, [JSON.stringify(uids)])).rows.map(({ uid }): string => uid)
     },
     /** Whether somebody runs the platform already. */
     async hasAdmin() {

@@ -166,7 +166,7 @@ export const openPeople = async (store: Store) => {
     /** Takes down the same of members who joined under a version that didn't, and haven't come back since. */
     async catchUp(known: Known, emailOf: (uid: string) => Promise<string | undefined>) {
       const { rows } = await store.execute('select uid from members where uid not in (select uid from profiles)')
-      const uids = rows.map(({ uid }) => String(uid))
+      const uids = rows.map(({ uid }): string => uid)
       while (uids.length) {
         const some = uids.splice(0, AT_ONCE)
         const described = await Promise.all(
@@ -183,8 +183,8 @@ export const openPeople = async (store: Store) => {
       const sql = 'select uid, role, first_email, own_email from profiles join members using (uid) where email = ?'
       const [row] = (await store.execute(sql, [email])).rows
       if (!row) throw new Refusal(404, 'Ninguém tem uma conta com este e-mail. A pessoa precisa criar a conta antes.')
-      if (row.own_email === email || row.role === 'superadmin') return String(row.uid)
-      if ((row.first_email ?? email) === email) return isSure ? String(row.uid) : null
+      if (row.own_email === email || row.role === 'superadmin') return row.uid
+      if ((row.first_email ?? email) === email) return isSure ? row.uid : null
       throw new Refusal(
         409,
         'Esta conta entrou com outro e-mail e trocou para este. Veja na aba Usuários de quem ela é, e mude o papel ali.',

@@ -4,7 +4,7 @@ import { UNREGISTERED } from '../models/offer'
 /** The API of a row of `usage` that was joined with `model_apis`: what people added for themselves is one to others. */
 export const API = `iif(coalesce(owner, (select owner from former_apis where id = api)) like 'person:%', '${OWN_APIS}', api)`
 
-export interface Named {
+interface Named {
   api: string
   label: string | null
 }

@@ -32,7 +32,7 @@ export const addInstructions = async (backend: Backend, models: Models) => {
   const ownerOf = (orgId: string | null): Owner => (orgId ? `org:${orgId}` : 'platform')
   const of = async (orgId: string | null) => {
     const [row] = (await store.execute('select text, active from instructions where owner = ?', [ownerOf(orgId)])).rows
-    return { texto: String(row?.text ?? ''), ativo: !!row?.active }
+    return { texto: row?.text ?? '', ativo: !!row?.active }
   }
   /** What an organisation without a text of its own follows, and whoever belongs to none. */
   const inherited = async () => {

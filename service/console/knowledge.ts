@@ -7,35 +7,29 @@ import { postForAdmins, runsPlatform } from './admin'
 /** No console shows more at once. */
 const MOST = 1000
 
-const day = (time: unknown) => (time === null ? undefined : new Date(Number(time)).toISOString())
+const day = (time: number | null) => (time === null ? undefined : new Date(time).toISOString())
 
 /** The bases of projects. Whoever runs the platform sees those of all organisations; what people keep for themselves stays theirs. */
 export const addKnowledgeSummary = (backend: Backend) => {
   const { store } = backend
   postForAdmins(backend, knowledgeSummary, {}, async (_, admin) => {
     const { rows } = await store.execute(
-      `select p.id, p.name, p.owner, b.id as base, b.updated_at, b.health, b.hits, b.misses, b.last_hit_at,
+      `select p.id as projectId, p.name, p.owner, b.id, b.updated_at as updated, b.health, coalesce(b.hits, 0) as hits,
+          coalesce(b.misses, 0) as misses, b.last_hit_at as lastHit,
           (select count(*) from knowledge_docs d where d.base = b.id and d.ready) as docs
         from knowledge_projects p left join knowledge_bases b on b.owner = 'project:' || p.id
         where p.owner = ? or (? and p.owner like 'org:%') order by p.created_at, p.id limit ${MOST}`,
       [ownerOf(admin), +runsPlatform(admin)],
     )
     const projects = []
-    for (const row of rows) {
-      const { base, health, updated_at: updated } = row
-      const known =
-        base === null ? null : { id: Number(base), updated: Number(updated), health: health as string | null }
-      const { nodes = 0, edges = 0 } = (known && (await healthOfBase(store, known))) ?? {}
+    for (const { id, updated, health, owner, lastHit, ...project } of rows) {
+      const { nodes = 0, edges = 0 } = (id && (await healthOfBase(store, { id, updated, health }))) ?? {}
       projects.push({
-        projectId: String(row.id),
-        name: String(row.name),
-        orgId: String(row.owner).match(/^org:(.*)/)?.[1],
+        ...project,
+        orgId: owner.match(/^org:(.*)/)?.[1],
         nodes,
         edges,
-        docs: Number(row.docs),
-        hits: Number(row.hits),
-        misses: Number(row.misses),
-        lastHitAt: day(row.last_hit_at),
+        lastHitAt: day(lastHit),
         updatedAt: day(updated),
       })
     }

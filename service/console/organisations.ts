@@ -2,7 +2,6 @@ import { INTEGRATIONS, withNewer } from '../../common/access'
 import {
   createOrganisation,
   listOrganisations,
-  type Organisation,
   roleProfiles,
   saveRoleProfile,
   setCeiling,
@@ -29,8 +28,8 @@ export const addOrganisations = (backend: Backend, models: Models) => {
     )
     const known = new Map(rows.map(({ id, members, adminUid }) => [id, { members, adminUid }]))
     return {
-      orgs: all.map(({ id, name, ceiling, features }) => ({ orgId: id, name, ceiling, features, ...known.get(id) })),
-    } as { orgs: Organisation[] }
+      orgs: all.map(({ id, name, ceiling, features }) => ({ orgId: id, name, ceiling, features, ...known.get(id)! })),
+    }
   })
 
   postForAdmins(backend, createOrganisation, { only: 'superadmin' }, async ({ name }) => ({

@@ -26,7 +26,7 @@ import {
   runsPlatform,
   withinCeiling,
 } from './admin'
-import { API, type Named, namesOf } from './api-names'
+import { API, namesOf } from './api-names'
 
 const noAccount = () => new Refusal(404, 'Esta conta não existe mais.')
 
@@ -84,13 +84,12 @@ export const addPeople = (backend: Backend) => {
       // What somebody did for another company is no concern of theirs.
       [today, uid, await organisationOf(backend, admin)],
     )
-    const used = rows as unknown as (Named & { tokens: number; msgs: number; count: number; now: number })[]
     return {
-      hoje: Object.fromEntries(used.map(({ api, now }) => [api, { tokens: now }])),
+      hoje: Object.fromEntries(rows.map(({ api, now }) => [api, { tokens: now }])),
       semana: Object.fromEntries(
-        used.map(({ api, tokens, msgs, count }) => [api, api === 'image' ? { count } : { tokens, msgs }]),
+        rows.map(({ api, tokens, msgs, count }) => [api, api === 'image' ? { count } : { tokens, msgs }]),
       ),
-      nomes: namesOf(used),
+      nomes: namesOf(rows),
     }
   })
 

@@ -1,7 +1,6 @@
 import { INTEGRATIONS } from '../../common/access'
 import {
   listFeatures,
-  type Metrics,
   readMetrics,
   readRoleFeatures,
   readSettings,
@@ -12,7 +11,7 @@ import { dayOf } from '../access/usage'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
 import { organisationOf, postForAdmins } from './admin'
-import { API, type Named, namesOf } from './api-names'
+import { API, namesOf } from './api-names'
 
 /** The heaviest users that the figures name. */
 const HEAVIEST = 10
@@ -77,18 +76,17 @@ export const addPlatform = (backend: Backend, models: Models) => {
       ),
     ])
     const porPapel = { superadmin: 0, orgadmin: 0, member: 0, domestic: 0 }
-    for (const { role, n } of roles.rows) porPapel[role as keyof typeof porPapel] = Number(n)
-    const used = apis.rows as unknown as (Named & { tokens: number; images: number; now: number })[]
-    const texts = used.filter(({ api }) => api !== 'image')
+    for (const { role, n } of roles.rows) porPapel[role as keyof typeof porPapel] = n
+    const texts = apis.rows.filter(({ api }) => api !== 'image')
     return {
       totalUsers: Object.values(porPapel).reduce((all, one) => all + one),
-      totalThreads: Number(sums.rows[0].threads),
-      activeDevices: Number(sums.rows[0].devices),
+      totalThreads: sums.rows[0].threads,
+      activeDevices: sums.rows[0].devices,
       tokens7: Object.fromEntries(texts.map(({ api, tokens }) => [api, tokens])),
       tokensHoje: Object.fromEntries(texts.map(({ api, now }) => [api, now])),
-      msgs7: { image: used.find(({ api }) => api === 'image')?.images ?? 0 },
+      msgs7: { image: apis.rows.find(({ api }) => api === 'image')?.images ?? 0 },
       porPapel,
-      topUsuarios: heaviest.rows as unknown as Metrics['topUsuarios'],
+      topUsuarios: heaviest.rows,
       nomes: namesOf(texts),
     }
   })

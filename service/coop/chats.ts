@@ -81,7 +81,7 @@ export const addChats = async (backend: Backend, outside: Outside) => {
     const { name, body } = CHATS[plataforma]
     const sql = 'select sealed from webhooks where uid = ? and chat = ?'
     const [row] = (await store.execute(sql, [uid, plataforma])).rows
-    const webhook = row && keys.open(String(row.sealed), `${uid}/${plataforma}`)
+    const webhook = row && keys.open(row.sealed, `${uid}/${plataforma}`)
     if (!webhook)
       throw new Refusal(
         409,

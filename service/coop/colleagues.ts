@@ -22,7 +22,7 @@ export const addColleagues = (backend: Backend) => {
         where org_id = ? and uid <> ?`,
       [empresa, uid],
     )
-    const membros = await Promise.all(rows.map(row => named(row as unknown as Parameters<typeof named>[0])))
+    const membros = await Promise.all(rows.map(named))
     return { empresa, membros: membros.sort((one, other) => one.nome.localeCompare(other.nome)) }
   })
 

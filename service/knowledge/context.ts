@@ -47,7 +47,7 @@ const within = <T extends { text: string }>(all: T[], budget: number): T[] => {
 }
 
 /** What documents say as a whole. One that has no summary tells by its beginning what it is. */
-const summaries = async (store: Store, where: string, args: number[]) => {
+const summaries = async (store: Store, where: string, args: number[]): Promise<(Quoted & { total: number })[]> => {
   const { rows } = await store.execute(
     `select id, base, name, date, iif(resumo <> '', 'resumo', 'início') as heads, substr(iif(resumo <> '', resumo,
         coalesce((select text from passages where doc = d.id order by id limit 1), '')), 1, ${SUMMARY_LENGTH}) as text,
@@ -55,7 +55,7 @@ const summaries = async (store: Store, where: string, args: number[]) => {
       from knowledge_docs d where ready and ${where} order by date desc, id desc limit ${BUDGET / SHORTEST}`,
     args,
   )
-  return rows as unknown as (Quoted & { total: number })[]
+  return rows
 }
 
 const marks = (list: unknown[]) => list.map(() => '?').join()

@@ -41,7 +41,7 @@ const changed = (base: number) => ({
 
 export const baseOf = async (store: Store, owner: BaseOwner): Promise<number | null> => {
   const { rows } = await store.execute('select id from knowledge_bases where owner = ?', [owner])
-  return rows.length ? Number(rows[0].id) : null
+  return rows.length ? rows[0].id : null
 }
 
 /** Characters that the documents of one account may have. Copies count too: a request of a few bytes makes them. */
@@ -88,14 +88,14 @@ interface Listed {
 }
 
 /** The documents of a base, in the order in which they came; or no more than the one under a key. */
-const listDocuments = async (store: Store, owner: BaseOwner, key?: string) => {
+const listDocuments = async (store: Store, owner: BaseOwner, key?: string): Promise<Listed[]> => {
   const { rows } = await store.execute(
     `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
       join knowledge_bases b on b.id = d.base where d.ready and b.owner = ? ${key === undefined ? '' : 'and d.key = ?'}
       order by d.date, d.id`,
     key === undefined ? [owner] : [owner, key],
   )
-  return rows as unknown as Listed[]
+  return rows
 }
 
 export const findDocument = async (store: Store, owner: BaseOwner, key: string): Promise<Listed | undefined> =>
@@ -139,7 +139,7 @@ export const addDocument = async (
       returning id`,
     [base, key, name, size, addedBy, now, md, resumo],
   )
-  const doc = Number(rows[0].id)
+  const doc: number = rows[0].id
   try {
     await takeRoom(store, doc, document)
     await writePassages(store, base, doc, document)
@@ -170,7 +170,7 @@ export const addDocument = async (
       ],
       'write',
     )
-    for (const { id } of older.rows) await erase(store, Number(id))
+    for (const { id } of older.rows) await erase(store, id)
     if (taken.rowsAffected) return 'new'
     await erase(store, doc)
     return (await baseOf(store, owner)) === base ? addDocument(store, owner, given, mayReplace, replaced) : 'nothing'
@@ -192,7 +192,7 @@ const retire = async (store: Store, base: number, which: string, key: string[], 
     ],
     'write',
   )
-  for (const { id } of rows) await erase(store, Number(id))
+  for (const { id } of rows) await erase(store, id)
 }
 
 export const removeDocument = async (store: Store, owner: BaseOwner, key: string) => {
@@ -208,13 +208,13 @@ export const deleteBase = async (store: Store, owner: BaseOwner) => {
 }
 
 /** The bases of all threads of a person. */
-export const threadBases = async (store: Store, uid: string) => {
+export const threadBases = async (store: Store, uid: string): Promise<BaseOwner[]> => {
   const beginning = `thread:${uid}:`
   const { rows } = await store.execute('select owner from knowledge_bases where substr(owner, 1, ?) = ?', [
     beginning.length,
     beginning,
   ])
-  return rows.map(({ owner }) => owner as BaseOwner)
+  return rows.map(({ owner }) => owner)
 }
 
 type StoredDocument = NewDocument & { id: number }

@@ -30,7 +30,7 @@ const meant = async (store: Store, word: string) => {
     `select term from known_words where term in (${near.map(() => '?').join()}) order by doc desc limit 1`,
     near,
   )
-  return rows.length ? String(rows[0].term) : word
+  return rows.length ? rows[0].term : word
 }
 
 /** Slips that are mended in one question: each takes a few milliseconds. */
@@ -68,7 +68,7 @@ const search = async (store: Store, bases: number[], words: Map<string, number>)
   if (!sought.length) return []
   const ids = await likeliest(store, bases, sought, MOST)
   const { rows } = await store.execute(`${FOUND} p.id in (${ids.map(() => '?').join()})`, ids)
-  const ranked = rank(rows as unknown as Found[], sought)
+  const ranked = rank<Found>(rows, sought)
   return ranked
     .slice(0, MOST)
     .filter(({ worth }) => worth >= ranked[0].worth * WORTH)
@@ -101,7 +101,7 @@ export const wholeBases = async (store: Store, bases: number[], longest: number)
   for (const base of bases) {
     const { rows } = await store.execute(`${FOUND} p.id between ? and ? order by p.id limit ${WHOLE}`, rangeOf(base))
     if (rows.length === WHOLE) return null
-    all.push(...(rows as unknown as Found[]))
+    all.push(...rows)
   }
   return all.reduce((sum, { text }) => sum + text.length, 0) <= longest ? all : null
 }

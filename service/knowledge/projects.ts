@@ -47,12 +47,12 @@ export const openProjects = async (store: Store) => {
 
   return {
     /** The organisation's first. Whoever joined one keeps what they had before. */
-    async list(caller: Caller) {
+    async list(caller: Caller): Promise<KnowledgeProject[]> {
       const { rows } = await store.execute(
         'select id, name, owner from knowledge_projects where owner in (?, ?) order by owner, created_at, id',
         [ownerOf(caller), ownOf(caller)],
       )
-      return rows.map(({ id, name, owner }) => ({ id, name, isOwn: owner === ownOf(caller) }) as KnowledgeProject)
+      return rows.map(({ id, name, owner }) => ({ id, name, isOwn: owner === ownOf(caller) }))
     },
     async create(caller: Caller, name: string) {
       demandManager(caller)

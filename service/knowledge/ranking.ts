@@ -19,7 +19,7 @@ export const countPassages = async (store: Store, bases: number[], terms: string
     'read',
   )
   const sums = Array<number>(terms.length + 1).fill(0)
-  for (const [at, { rows }] of counted.entries()) sums[at % sums.length] += Number(rows[0].n)
+  for (const [at, { rows }] of counted.entries()) sums[at % sums.length] += rows[0].n
   const [all, ...having] = sums
   return { all, having }
 }
@@ -37,7 +37,7 @@ const LOOKED_AT = 3
  * The ids of the passages that have most of what is sought. The index has an order of its own, but counts each word over
  * everybody's passages for it: this one costs no more than the asked bases hold.
  */
-export const likeliest = async (store: Store, bases: number[], sought: Sought[], most: number) => {
+export const likeliest = async (store: Store, bases: number[], sought: Sought[], most: number): Promise<number[]> => {
   const having = sought.map(
     () => 'select rowid as id, ? as worth from passage_words where passage_words match ? and rowid between ? and ?',
   )
@@ -48,8 +48,8 @@ export const likeliest = async (store: Store, bases: number[], sought: Sought[],
     })),
     'read',
   )
-  const all = found.flatMap(({ rows }) => rows as unknown as { id: number; worth: number }[])
-  return all
+  return found
+    .flatMap(({ rows }) => rows)
     .sort((a, b) => b.worth - a.worth)
     .slice(0, most * LOOKED_AT)
     .map(({ id }) => id)

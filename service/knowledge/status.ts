@@ -22,9 +22,8 @@ const measure = async (store: Store, docs: number[]) => {
       ],
       'read',
     )
-    for (const { id, type } of concepts.rows as unknown as { id: string; type: string }[])
-      if (!nodes.has(id)) nodes.set(id, { id, type })
-    for (const { source, target, relation } of relations.rows as unknown as Record<string, string>[])
+    for (const { id, type } of concepts.rows) if (!nodes.has(id)) nodes.set(id, { id, type })
+    for (const { source, target, relation } of relations.rows)
       edges.set(`${source}\n${target}\n${relation}`, { source, target })
     await breathe()
   }
@@ -39,12 +38,12 @@ interface Kept {
   misses: number
 }
 
-const find = async (store: Store, owner: BaseOwner) => {
+const find = async (store: Store, owner: BaseOwner): Promise<Kept | undefined> => {
   const { rows } = await store.execute(
     'select id, updated_at as updated, health, hits, misses from knowledge_bases where owner = ?',
     [owner],
   )
-  return (rows[0] as unknown as Kept | undefined) ?? null
+  return rows[0]
 }
 
 /** Worked out once after each change of the base. */
@@ -56,7 +55,7 @@ export const healthOfBase = async (
   const { rows } = await store.execute('select id from knowledge_docs where ready and base = ?', [id])
   const measured = await measure(
     store,
-    rows.map(row => Number(row.id)),
+    rows.map(row => row.id),
   )
   await store.execute('update knowledge_bases set health = ? where id = ? and updated_at = ?', [
     JSON.stringify(measured),
@@ -84,21 +83,21 @@ export const statusOf = async (
   const { rows } = await store.execute(
     `with docs as (select * from knowledge_docs where ready and base = ?),
       light as (select sum(octet_length(md) + octet_length(resumo)) <= ${LIGHT} as yes from docs)
-      select key, name, size, added_by, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo
+      select key, name, size, added_by as addedBy, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo
       from docs, light order by date, id`,
     [base.id],
   )
   return {
     health,
     meta: {
-      docs: rows.map(({ key, name, size, added_by, date, md, resumo }) => ({
-        key: String(key),
-        name: String(name),
-        size: Number(size),
-        date: new Date(Number(date)).toISOString(),
-        ...(md && { md: String(md) }),
-        ...(resumo && { resumo: String(resumo) }),
-        canChange: mayChange({ addedBy: String(added_by) }),
+      docs: rows.map(({ key, name, size, addedBy, date, md, resumo }) => ({
+        key,
+        name,
+        size,
+        date: new Date(date).toISOString(),
+        ...(md && { md }),
+        ...(resumo && { resumo }),
+        canChange: mayChange({ addedBy }),
       })),
       nodes: health?.nodes ?? 0,
       edges: health?.edges ?? 0,

@@ -82,5 +82,5 @@ export const openTables = async (store: Store) => {
   const { rows } = await store.execute('select id from knowledge_docs where not ready and date < ?', [
     Date.now() - LEFT_BEHIND,
   ])
-  for (const { id } of rows) await erase(store, Number(id))
+  for (const { id } of rows) await erase(store, id)
 }

@@ -10,7 +10,7 @@ export const openLists = async (store: Store, keys: KeyBox) => {
     /** Null where none was saved, or where the secret that it was sealed with is lost. */
     async of<Server>(owner: Owner): Promise<Server[] | null> {
       const { rows } = await store.execute('select sealed from mcp_lists where owner = ?', [owner])
-      const opened = rows.length ? keys.open(String(rows[0].sealed), owner) : null
+      const opened = rows.length ? keys.open(rows[0].sealed, owner) : null
       return opened && JSON.parse(opened)
     },
     async save(owner: Owner, list: object[]) {

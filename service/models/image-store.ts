@@ -63,20 +63,16 @@ export const openPictureStore = async (store: Store) => {
     },
     async find(id: string) {
       const sql = 'select type, made_at, bytes from pictures where id = ?'
-      const [row] = (await store.execute(sql, [id])).rows as unknown as {
-        type: string
-        made_at: number
-        bytes: ArrayBuffer
-      }[]
+      const [row] = (await store.execute(sql, [id])).rows
       const left = row ? row.made_at + KEPT - Date.now() : 0
       if (left <= 0) return null
       async function* parts() {
-        let { bytes } = row!
+        let { bytes } = row
         for (let at = PART; ; at += PART) {
           yield new Uint8Array(bytes)
           const [next] = (await store.execute('select bytes from picture_parts where id = ? and at = ?', [id, at])).rows
           if (!next) return
-          bytes = next.bytes as ArrayBuffer
+          bytes = next.bytes
         }
       }
       return { type: row.type, secondsLeft: Math.floor(left / 1000), parts: parts() }

@@ -48,7 +48,7 @@ export const addImages = async (backend: Backend, models: Models) => {
   /** Where it was counted, once. */
   const forget = async (task: string): Promise<Place | null> => {
     const [row] = (await store.execute('delete from picture_tasks where task = ? returning place', [task])).rows
-    return row ? JSON.parse(String(row.place)) : null
+    return row ? JSON.parse(row.place) : null
   }
 
   const keep = async ({ uid }: Caller, bytes: Buffer) => ({ imageUrl: await pictures.keep(uid, typeOf(bytes), bytes) })

@@ -84,9 +84,9 @@ export const openRegistry = async ({
   )
   // Whose an API was that is gone: what people call their own is nobody else's to read, also in figures of last week.
   await store.execute('create table if not exists former_apis (id text primary key, owner text not null) strict')
-  const rows = async (sql: string, args: (string | number)[]) => {
+  const rows = async (sql: string, args: (string | number)[]): Promise<Row[]> => {
     const found = await store.execute(`select * from model_apis ${sql}`, args)
-    return found.rows.map(row => ({ ...row, record: JSON.parse(String(row.record)) }) as unknown as Row)
+    return found.rows.map(row => ({ ...row, record: JSON.parse(row.record) }))
   }
   const mine = async (owner: Owner, id: string): Promise<Row | undefined> =>
     (await rows('where owner = ? and (id = ? or asked = ?) order by id = ? desc limit 1', [owner, id, id, id]))[0]

@@ -23,7 +23,7 @@ export const addPublishing = async (backend: Backend) => {
   )
 
   /** The token of a thread's copy, the same for whoever of its owner's devices asks first. */
-  const tokenFor = async (uid: string, thread: string, known: string | null) => {
+  const tokenFor = async (uid: string, thread: string, known: string | null): Promise<string> => {
     const results = await store.batch(
       [
         // Older threads have another number on each device: there the copy is found by its token.
@@ -40,7 +40,7 @@ export const addPublishing = async (backend: Backend) => {
       ],
       'write',
     )
-    return String(results[2].rows[0].token)
+    return results[2].rows[0].token
   }
 
   post(backend, publishThread, { limit: LARGEST }, async ({ threadId, token: known, ...sent }, { uid }) => {
@@ -65,7 +65,7 @@ export const addPublishing = async (backend: Backend) => {
   postForAll(backend, readPublicThread, async ({ token }, c) => {
     const { rows } = await store.execute('select copy from published where token = ? and length(copy) > 0', [token])
     if (!rows.length) throw new Refusal(404, 'Link inválido ou desativado')
-    const copy = new Uint8Array(rows[0].copy as ArrayBuffer)
+    const copy = new Uint8Array(rows[0].copy)
     const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store', Vary: 'Accept-Encoding' }
     return /\bgzip\b/.test(c.req.header('accept-encoding') ?? '')
       ? new Response(copy, { headers: { ...headers, 'Content-Encoding': 'gzip' } })

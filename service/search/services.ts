@@ -41,12 +41,12 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
 
   const rows = async () =>
     (await store.execute('select * from search_services order by place, id')).rows.map(row => ({
-      id: String(row.id),
+      id: row.id,
       kind: row.kind as SearchProvider['kind'],
-      label: String(row.label),
-      order: Number(row.place),
+      label: row.label,
+      order: row.place,
       active: !!row.active,
-      key: row.sealed_key === null ? null : keys.open(String(row.sealed_key), String(row.kind)),
+      key: row.sealed_key && keys.open(row.sealed_key, row.kind),
     }))
 
   const usable = async (): Promise<Service[]> => {

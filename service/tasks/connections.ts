@@ -51,7 +51,7 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
     /** Whose accounts an owner has connected. */
     async of(owner: ConnectionOwner): Promise<Map<TaskProvider, TaskPerson>> {
       const { rows } = await store.execute('select provider, me from task_connections where owner = ?', [owner])
-      return new Map(rows.map(({ provider, me }) => [provider as TaskProvider, JSON.parse(String(me))]))
+      return new Map(rows.map(({ provider, me }) => [provider, JSON.parse(me)]))
     },
     /** An account of a tool that lets the service in. */
     async open(owner: ConnectionOwner, provider: TaskProvider) {
@@ -59,8 +59,7 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       const [row] = (await store.execute(sql, [owner, provider])).rows
       const tool = TOOLS[provider]
       const place = `${owner}/${provider}`
-      const sealed = String(row?.sealed)
-      const opened = row && keys.open(sealed, place)
+      const opened = row && keys.open(row.sealed, place)
       if (!opened)
         throw new Refusal(409, 'Conecte de novo a conta do {app} em Configurações → Integrações.', { app: tool.name })
       const credentials: Credentials = JSON.parse(opened)
@@ -68,11 +67,11 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       return {
         tool,
         /** Whose account it is. */
-        me: JSON.parse(String(row.me)) as TaskPerson,
+        me: JSON.parse(row.me) as TaskPerson,
         ask,
         credentials,
         /** Every list in which tasks can be made. */
-        boards: () => boardsOf(sealed, tool, ask),
+        boards: () => boardsOf(row.sealed, tool, ask),
       }
     },
     /** Keeps credentials once the tool has taken them, in the place of those before. */
