@@ -2,36 +2,39 @@ import type { Grants } from '../../common/access'
 import { PLATFORM } from '../../common/console/scope'
 import type { Role } from '../../common/invites'
 import type { Route } from '../../common/route'
+import type { OrganisationRecord } from '../access/organisations'
 import { under } from '../access/rights'
 import type { Member } from '../api/members'
 import { tellRole } from '../api/people'
 import { Refusal } from '../api/refusal'
 import { type Backend, type Caller, type Handler, post } from '../api/route'
 
-/** Somebody who runs the platform, or one organisation. */
+/** Somebody who runs the platform, or one organisation, with what their request is about. */
 export interface Admin extends Caller {
   member: Member
+  /**
+   * The organisation that was asked for: whoever runs one always means theirs, and a SuperAdmin any that exists, or with none
+   * named the whole platform.
+   */
+  place(): Promise<string | null>
+  /** The same for what concerns one organisation, never the platform. */
+  organisation(): Promise<OrganisationRecord>
 }
 
 export const onlyYours = () => new Refusal(403, 'Você só administra a sua própria empresa.')
 
-const noOrganisation = () => new Refusal(404, 'Esta empresa não existe mais.')
-
 export const runsPlatform = ({ member }: Pick<Admin, 'member'>) => member.role === 'superadmin'
 
-/**
- * A route of the console: for SuperAdmins, and unless it is theirs alone, for the administrators of organisations too. What
- * these may reach there is for `organisationOf` to say.
- */
+/** A route of the console: for SuperAdmins, and unless it is theirs alone, for the administrators of organisations too. */
 export const postForAdmins = <R extends Route>(
   backend: Backend,
   route: R,
   { only, limit }: { only?: 'superadmin'; limit?: number },
   handle: Handler<R, Admin>,
 ) =>
-  post(backend, route, { limit }, ((input, caller, context) => {
-    const admin = caller as Admin
-    const { role, orgId } = admin.member
+  post(backend, route, { limit }, ((input: { orgId?: string | null }, caller, context) => {
+    const member = caller.member!
+    const { role, orgId } = member
     if (role !== 'superadmin' && (only || role !== 'orgadmin' || !orgId)) {
       throw new Refusal(403, 'Só quem administra a plataforma ou uma empresa pode fazer isso.')
     }
@@ -40,37 +43,28 @@ export const postForAdmins = <R extends Route>(
     if (shown && shown !== (role === 'superadmin' ? PLATFORM : orgId)) {
       throw new Refusal(409, 'Seu papel mudou desde que esta página foi aberta. Recarregue a página.')
     }
-    return handle(input, admin, context)
+    const find = async (id: string) => {
+      const found = await backend.access.organisations.get(id)
+      if (!found) throw new Refusal(404, 'Esta empresa não existe mais.')
+      return found
+    }
+    const place = async () => {
+      const asked = input.orgId
+      if (role === 'superadmin') return asked ? (await find(asked)).id : null
+      if (asked && asked !== orgId) throw onlyYours()
+      return orgId
+    }
+    const organisation = async () => {
+      const id = await place()
+      if (!id) throw new Refusal(400, 'Escolha uma empresa.')
+      return find(id)
+    }
+    return handle(input, { ...caller, member, place, organisation }, context)
   }) as Handler<R>)
 
-/**
- * The organisation that a request is about: whoever runs one always means theirs, and a SuperAdmin any that exists, or with
- * none named the whole platform.
- */
-export const organisationOf = async ({ access }: Backend, { member }: Admin, asked?: string | null) => {
-  if (member.role !== 'superadmin') {
-    if (asked && asked !== member.orgId) throw onlyYours()
-    return member.orgId!
-  }
-  if (!asked) return null
-  if (!(await access.organisations.get(asked))) throw noOrganisation()
-  return asked
-}
-
-/** The same for what concerns one organisation, never the platform. */
-export const findOrganisation = async (backend: Backend, admin: Admin, asked?: string | null) => {
-  const orgId = await organisationOf(backend, admin, asked)
-  if (!orgId) throw new Refusal(400, 'Escolha uma empresa.')
-  const found = await backend.access.organisations.get(orgId)
-  if (!found) throw noOrganisation()
-  return found
-}
-
 /** Where somebody who gets a role belongs: in an organisation with two of them, and in none with the others. */
-export const placeIn = async (backend: Backend, admin: Admin, role: Role, asked?: string | null) => {
-  if (role === 'orgadmin' || role === 'member') return (await findOrganisation(backend, admin, asked)).id
-  return null
-}
+export const placeIn = async (admin: Admin, role: Role) =>
+  role === 'orgadmin' || role === 'member' ? (await admin.organisation()).id : null
 
 /** Quotas as somebody may set them: whoever runs an organisation gives no more than it has. */
 export const withinCeiling = async ({ access }: Backend, admin: Admin, grants: Grants): Promise<Grants> => {

@@ -11,7 +11,7 @@ import { dayOf } from '../access/usage'
 import { Refusal } from '../api/refusal'
 import { type Backend, orRefused } from '../api/route'
 import type { Models } from '../models/offer'
-import { findOrganisation, organisationOf, postForAdmins, runsPlatform } from './admin'
+import { postForAdmins, runsPlatform } from './admin'
 import { draftInstructions } from './draft'
 
 type Owner = `org:${string}` | 'platform'
@@ -40,13 +40,13 @@ export const addInstructions = async (backend: Backend, models: Models) => {
     return ativo ? texto : ''
   }
 
-  postForAdmins(backend, readInstructions, {}, async ({ orgId: asked }, admin) => {
-    const orgId = await organisationOf(backend, admin, asked)
+  postForAdmins(backend, readInstructions, {}, async (_, admin) => {
+    const orgId = await admin.place()
     const own = await of(orgId)
     return { ...own, escopo: orgId ?? 'plataforma', herdado: orgId && !own.texto ? await inherited() : '' }
   })
-  postForAdmins(backend, saveInstructions, {}, async ({ orgId: asked, from, texto, ativo }, admin) => {
-    const orgId = await organisationOf(backend, admin, asked)
+  postForAdmins(backend, saveInstructions, {}, async ({ from, texto, ativo }, admin) => {
+    const orgId = await admin.place()
     const now = await of(orgId)
     if (!isMadeFrom(from, now)) return { now }
     const text = texto.trim() && texto
@@ -54,20 +54,20 @@ export const addInstructions = async (backend: Backend, models: Models) => {
     return { tamanho: text.length, ativo }
   })
 
-  postForAdmins(backend, readProfile, {}, async ({ orgId: asked }, admin) => {
-    const orgId = await organisationOf(backend, admin, asked)
+  postForAdmins(backend, readProfile, {}, async (_, admin) => {
+    const orgId = await admin.place()
     const found = orgId ? await access.organisations.get(orgId) : undefined
     return { nome: found?.name ?? '', perfil: found?.profile ?? NO_PROFILE }
   })
-  postForAdmins(backend, saveProfile, {}, async ({ orgId: asked, from, ...profile }, admin) => {
-    const { id, profile: now } = await findOrganisation(backend, admin, asked)
+  postForAdmins(backend, saveProfile, {}, async ({ orgId: _, from, ...profile }, admin) => {
+    const { id, profile: now } = await admin.organisation()
     if (!isMadeFrom(from, now)) return { now }
     await access.organisations.change(id, { profile })
     return {}
   })
 
-  postForAdmins(backend, suggestInstructions, {}, async ({ orgId: asked, ...profile }, admin) => {
-    const args = [ownerOf(await organisationOf(backend, admin, asked)), dayOf(Date.now())]
+  postForAdmins(backend, suggestInstructions, {}, async (profile, admin) => {
+    const args = [ownerOf(await admin.place()), dayOf(Date.now())]
     return orRefused(async () => {
       const { rowsAffected } = await store.execute(
         `insert into instruction_drafts values (?1, ?2, 1) on conflict (owner) do update

@@ -2,7 +2,7 @@ import { createInvite, listInvites, revokeInvite } from '../../common/console/pe
 import { draw, type Invite, writtenInvite } from '../api/invites'
 import { Refusal } from '../api/refusal'
 import type { Backend } from '../api/route'
-import { listOf, onlyYours, organisationOf, placeIn, postForAdmins, runsPlatform } from './admin'
+import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
 
 /** The codes that open the platform, or an organisation, to new people. */
 export const addInviteList = (backend: Backend) => {
@@ -15,18 +15,18 @@ export const addInviteList = (backend: Backend) => {
           json_object('code', code, 'role', role, 'orgId', org_id, 'uses', uses, 'active', json(iif(active, 'true', 'false'))),
           json_object('email', email)
         ) as entry from invites where ?1 is null or org_id = ?1 order by created_at desc, code`,
-      [await organisationOf(backend, admin)],
+      [await admin.place()],
     )
     return listOf('invites', rows)
   })
 
-  postForAdmins(backend, createInvite, {}, async ({ code: typed, email, role, orgId: asked }, admin) => {
+  postForAdmins(backend, createInvite, {}, async ({ code: typed, email, role }, admin) => {
     if (!typed && !email) throw new Refusal(400, 'Digite um código.')
     if (role === 'superadmin') throw new Refusal(400, 'Um convite não dá o papel de SuperAdmin.')
     if (!runsPlatform(admin) && role === 'domestic') {
       throw new Refusal(403, 'Os convites da sua empresa são para pessoas dela.')
     }
-    const orgId = await placeIn(backend, admin, role, asked)
+    const orgId = await placeIn(admin, role)
     // Codes are for those who sign up: this one would wait for ever.
     const sql = 'select 1 from profiles join members using (uid) where email = ?'
     if (email && (await store.execute(sql, [email])).rows.length) {

@@ -10,7 +10,7 @@ import type { Models } from '../models/offer'
 import { CATALOGUE_LIMIT, probe } from '../models/own-apis'
 import { completeEntry } from '../models/provider'
 import type { Owner } from '../models/registry'
-import { type Admin, organisationOf, postForAdmins, runsPlatform } from './admin'
+import { type Admin, postForAdmins, runsPlatform } from './admin'
 
 const NO_CHOICE = { p: '', m: '' }
 
@@ -19,13 +19,13 @@ export const addPlatformApis = (backend: Backend, models: Models) => {
   const { registry, choices } = models
   const ours = (admin: Admin): Owner => (runsPlatform(admin) ? 'platform' : `org:${admin.member.orgId}`)
   /** A SuperAdmin may look at what an organisation has. */
-  const asked = async (admin: Admin, orgId?: string): Promise<Owner> => {
-    const organisation = await organisationOf(backend, admin, orgId)
+  const asked = async (admin: Admin): Promise<Owner> => {
+    const organisation = await admin.place()
     return organisation ? `org:${organisation}` : 'platform'
   }
 
-  postForAdmins(backend, listPlatformApis, {}, async ({ orgId }, admin) => {
-    const owner = await asked(admin, orgId)
+  postForAdmins(backend, listPlatformApis, {}, async (_, admin) => {
+    const owner = await asked(admin)
     const providers = await registry.owned(owner)
     if (owner === 'platform') return { scope: 'platform', providers, inherited: [] }
     const lent = (await registry.owned('platform')).filter(({ active, shared }) => active && shared)
@@ -38,13 +38,13 @@ export const addPlatformApis = (backend: Backend, models: Models) => {
   postForAdmins(backend, platformApis.remove, {}, ({ id }, admin) => registry.remove(ours(admin), id))
   postForAdmins(backend, platformApis.acknowledge, {}, ({ id }, admin) => registry.acknowledge(ours(admin), id))
 
-  postForAdmins(backend, readPlatformChoices, {}, async ({ orgId }, admin) => ({
+  postForAdmins(backend, readPlatformChoices, {}, async (_, admin) => ({
     texto: NO_CHOICE,
     codigo: NO_CHOICE,
     analise: NO_CHOICE,
     estrutura: NO_CHOICE,
     concierge: NO_CHOICE,
-    ...(await choices.of(await asked(admin, orgId))),
+    ...(await choices.of(await asked(admin))),
   }))
   postForAdmins(backend, savePlatformChoices, {}, (chosen, admin) => choices.save(ours(admin), chosen))
 

@@ -10,7 +10,7 @@ import {
 } from '../../common/console/organisations'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
-import { changeRole, findOrganisation, postForAdmins, runsPlatform, withinCeiling } from './admin'
+import { changeRole, postForAdmins, runsPlatform, withinCeiling } from './admin'
 
 /** Organisations, who runs them, and what their people may use. */
 export const addOrganisations = (backend: Backend, models: Models) => {
@@ -18,7 +18,7 @@ export const addOrganisations = (backend: Backend, models: Models) => {
   const { organisations } = backend.access
 
   postForAdmins(backend, listOrganisations, {}, async (_, admin) => {
-    const all = runsPlatform(admin) ? await organisations.all() : [await findOrganisation(backend, admin)]
+    const all = runsPlatform(admin) ? await organisations.all() : [await admin.organisation()]
     // Whoever was named runs it for as long as they may; else the first of its administrators does.
     const { rows } = await store.execute(
       `select id, (select count(*) from members where org_id = id) as members, coalesce(
@@ -37,7 +37,7 @@ export const addOrganisations = (backend: Backend, models: Models) => {
   }))
 
   postForAdmins(backend, setOrganisationAdmin, { only: 'superadmin' }, async ({ orgId, email, isSure }, admin) => {
-    await findOrganisation(backend, admin, orgId)
+    await admin.organisation()
     const uid = await people.byEmail(email, isSure)
     if (!uid) return { unsure: true }
     const manteveSuperadmin = (await members.get(uid))!.role === 'superadmin'
@@ -47,17 +47,17 @@ export const addOrganisations = (backend: Backend, models: Models) => {
   })
 
   postForAdmins(backend, setCeiling, { only: 'superadmin' }, async ({ orgId, ceiling }, admin) => {
-    const before = (await findOrganisation(backend, admin, orgId)).ceiling
+    const before = (await admin.organisation()).ceiling
     await organisations.change(orgId, { ceiling: withNewer(before, ceiling) })
   })
 
   postForAdmins(backend, setOrganisationFeatures, {}, async ({ orgId, features }, admin) => {
-    const before = (await findOrganisation(backend, admin, orgId)).features
+    const before = (await admin.organisation()).features
     await organisations.change(orgId, { features: { ...before, ...features } })
   })
 
-  postForAdmins(backend, roleProfiles, {}, async ({ orgId: asked }, admin) => {
-    const { id: orgId } = await findOrganisation(backend, admin, asked)
+  postForAdmins(backend, roleProfiles, {}, async (_, admin) => {
+    const { id: orgId } = await admin.organisation()
     const profiles = await organisations.profiles(orgId)
     const each = <What extends 'grants' | 'features'>(what: What) =>
       Object.fromEntries(Object.entries(profiles).map(([role, profile]) => [role, profile[what]]))
@@ -70,8 +70,8 @@ export const addOrganisations = (backend: Backend, models: Models) => {
     }
   })
 
-  postForAdmins(backend, saveRoleProfile, {}, async ({ orgId: asked, role, grants, features }, admin) => {
-    const { id } = await findOrganisation(backend, admin, asked)
+  postForAdmins(backend, saveRoleProfile, {}, async ({ role, grants, features }, admin) => {
+    const { id } = await admin.organisation()
     const before = (await organisations.profiles(id))[role]?.grants
     const allowed = await withinCeiling(backend, admin, grants)
     await organisations.saveProfile(id, role, { grants: withNewer(before, allowed), features })

@@ -20,7 +20,6 @@ import {
   lastSuperadmin,
   listOf,
   onlyYours,
-  organisationOf,
   placeIn,
   postForAdmins,
   runsPlatform,
@@ -67,7 +66,7 @@ export const addPeople = (backend: Backend) => {
         left join personal_rights using (uid)
         left join (select uid, sum(messages) as messages from usage where day = ?1 group by uid) today using (uid)
         where ?2 is null or members.org_id = ?2 or members.role = 'superadmin' order by joined_at, members.uid`,
-      [dayOf(Date.now()), await organisationOf(backend, admin)],
+      [dayOf(Date.now()), await admin.place()],
     )
     return listOf('users', rows)
   })
@@ -82,7 +81,7 @@ export const addPeople = (backend: Backend) => {
         from usage left join model_apis on model_apis.id = api
         where uid = ?2 and day in (${week.join()}) and (org = ?3 or ?3 is null) group by 1`,
       // What somebody did for another company is no concern of theirs.
-      [today, uid, await organisationOf(backend, admin)],
+      [today, uid, await admin.place()],
     )
     return {
       hoje: Object.fromEntries(rows.map(({ api, now }) => [api, { tokens: now }])),
@@ -108,9 +107,9 @@ export const addPeople = (backend: Backend) => {
     await access.setPersonal(uid, { features })
   })
 
-  postForAdmins(backend, setUserRole, {}, async ({ uid, role, orgId: asked }, admin) => {
+  postForAdmins(backend, setUserRole, {}, async ({ uid, role }, admin) => {
     await findOther(admin, uid)
-    if (role !== 'superadmin') return changeRole(backend, uid, role, await placeIn(backend, admin, role, asked))
+    if (role !== 'superadmin') return changeRole(backend, uid, role, await placeIn(admin, role))
     if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin pode dar este papel.')
     await promote(uid)
   })

@@ -10,7 +10,7 @@ import {
 import { dayOf } from '../access/usage'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
-import { organisationOf, postForAdmins } from './admin'
+import { postForAdmins } from './admin'
 import { API, namesOf } from './api-names'
 
 /** The heaviest users that the figures name. */
@@ -24,7 +24,7 @@ export const addPlatform = (backend: Backend, models: Models) => {
 
   postForAdmins(backend, listFeatures, {}, async (_, admin) => ({
     features,
-    provedores: await models.stock(await organisationOf(backend, admin)),
+    provedores: await models.stock(await admin.place()),
   }))
 
   postForAdmins(backend, readSettings, { only: 'superadmin' }, async () => ({
@@ -42,11 +42,11 @@ export const addPlatform = (backend: Backend, models: Models) => {
     access.setStandard(role, { ...(await access.standards())[role], ...features }),
   )
 
-  postForAdmins(backend, readMetrics, {}, async ({ orgId: asked }, admin) => {
+  postForAdmins(backend, readMetrics, {}, async (_, admin) => {
     // The figures of a new platform are their own.
     await people.look(backend, admin, 0)
     const today = dayOf(Date.now())
-    const orgId = await organisationOf(backend, admin, asked)
+    const orgId = await admin.place()
     const theirs = 'uid in (select uid from members where org_id = ?1) or ?1 is null'
     const ofWeek = 'from usage where day > ?2 - 7 and (org = ?1 or ?1 is null)'
     const [roles, sums, apis, heaviest] = await Promise.all([

@@ -9,7 +9,7 @@ import {
 } from '../../common/mcp/servers'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
-import { organisationOf, postForAdmins, runsPlatform } from '../console/admin'
+import { postForAdmins, runsPlatform } from '../console/admin'
 import { openKeyBox } from '../models/keys'
 import type { Owner } from '../models/registry'
 import { distributable, givenFrom } from './distribution'
@@ -35,17 +35,17 @@ export const addToolServers = async (backend: Backend) => {
   }))
   post(backend, saveOwnServers, { limit: 1024 * 1024 }, ({ lista }, { uid }) => lists.save(`person:${uid}`, lista))
 
-  postForAdmins(backend, readDistribution, {}, async ({ orgId: asked }, admin) => {
-    const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
+  postForAdmins(backend, readDistribution, {}, async (_, admin) => {
+    const orgId = (await admin.place()) ?? admin.member.orgId
     return { ...(await given(orgId)), orgId }
   })
-  postForAdmins(backend, saveDistribution, { limit: 512 * 1024 }, async ({ scope, orgId: asked, servers }, admin) => {
+  postForAdmins(backend, saveDistribution, { limit: 512 * 1024 }, async ({ scope, servers }, admin) => {
     const stored = servers.map(distributable)
     if (scope === 'global') {
       if (!runsPlatform(admin)) throw new Refusal(403, 'Só um SuperAdmin distribui para todos os usuários.')
       await give('platform', stored)
     } else {
-      const orgId = (await organisationOf(backend, admin, asked)) ?? admin.member.orgId
+      const orgId = (await admin.place()) ?? admin.member.orgId
       if (!orgId) throw new Refusal(400, 'Escolha a empresa que vai receber estes servidores.')
       await give(`org:${orgId}`, stored)
     }
