@@ -21,7 +21,7 @@ import { letGo, picturesOf, textOf, whole } from '../models/message'
 import type { Models } from '../models/offer'
 import { askApi } from '../models/relay'
 import { spend } from '../models/spending'
-import { keepAlive, whileWaited } from '../models/waiting'
+import { whileStreamed, whileWaited } from '../models/waiting'
 import { demonstrateConcierge } from './demonstration'
 import { fitted, questionLength, type Room } from './history'
 import { openImageBanks } from './images'
@@ -116,10 +116,8 @@ export const addConcierge = (backend: Backend, models: Models) => {
     const kind = isAdded(historico.at(-1)!) ? 'step' : 'prompt'
     const begin = (tokens: number) =>
       backend.access.begin(caller.member!, provider, kind, tokens, questionIn(historico))
-    return whileWaited(context, signal =>
-      keepAlive(outgoing, FORM, () =>
-        spend(begin, begun, signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),
-      ),
+    return whileStreamed(context, FORM, signal =>
+      spend(begin, begun, signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),
     )
   })
 }

@@ -53,8 +53,8 @@ export const openKnowledge = async (backend: Backend, models: Models) => {
       const questions = messages.filter(({ role }) => role === 'user').slice(-3)
       const bases = request.stream && questions.length ? await basesFor(caller, request) : []
       const { text, sources, answered } = await knowledgeFor(store, bases, questions.map(askedIn))
+      tellBefore(messages, text)
       return {
-        messages: tellBefore(messages, text),
         told: sources.length ? { velmora_knowledge: sources } : undefined,
         async count() {
           for (const base of bases) {

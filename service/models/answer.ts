@@ -10,6 +10,7 @@ import { inPieces, isLong, rest } from '../breath'
 import { readJson } from '../json'
 import { answering } from '../memory'
 import { complaintOf, refusalByModel } from './complaint'
+import { letGo } from './message'
 import { brokenOff, nonsense, readText } from './outside'
 import type { UsableApi } from './registry'
 import { type Ask, askApi } from './relay'
@@ -59,7 +60,7 @@ export const forPage: Form = {
 }
 
 /** Tells whoever waits for a stream that its API takes no requests for so many seconds. */
-export const tellRest =
+const tellRest =
   (page: ServerResponse, { rest, end }: Form) =>
   (seconds: number) => {
     if (!page.headersSent) page.writeHead(200, STREAM)
@@ -77,6 +78,21 @@ export const readCompletion = async (answer: IncomingMessage, key?: string, tool
 /** Asks an API for a whole answer. */
 export const askWhole = async (api: UsableApi, ask: Ask, signal?: AbortSignal) =>
   readCompletion(await askApi(api, ask, { signal }), api.key, ask.tools)
+
+/** Where an answer is streamed to. */
+interface Listener {
+  page: ServerResponse
+  form: Form
+  /** What the service itself has to say of the answer, as records. */
+  ahead?: (object | undefined)[]
+}
+
+/** The same for who needs the conversation no more once the API has it. With a listener, the answer is passed on as it comes. */
+export const answerOnce = async (api: UsableApi, ask: Ask, signal: AbortSignal, to?: Listener): Promise<Answered> => {
+  const answer = await askApi(api, { ...ask, stream: !!to }, { signal, rests: to && tellRest(to.page, to.form) })
+  letGo(ask.messages)
+  return to ? passOn(answer, to.page, api.key, to.ahead, to.form) : readCompletion(answer, api.key, ask.tools)
+}
 
 /** The text of a whole answer, without thoughts that stand in front of it. */
 export const saidIn = ({ choices }: Completion): string => withoutThoughts(wordsIn(choices?.[0]?.message?.content))

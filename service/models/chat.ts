@@ -1,16 +1,14 @@
 import type { HttpBindings } from '@hono/node-server'
-import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import { chat, followed } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
 import { type Backend, post } from '../api/route'
-import { forPage, passOn, readCompletion, saidIn, tellRest } from './answer'
+import { answerOnce, forPage, saidIn } from './answer'
 import type { Instructions, Knowledge, WebSearch } from './helpers'
-import { letGo, tellBefore, whole } from './message'
+import { tellBefore, whole } from './message'
 import type { Models } from './offer'
-import { askApi } from './relay'
 import { type Answered, spend } from './spending'
-import { keepAlive, whileWaited } from './waiting'
+import { whileStreamed, whileWaited } from './waiting'
 
 /** Room for a long history with several pictures in it. */
 const LIMIT = 48 * 1024 * 1024
@@ -41,38 +39,32 @@ export const addChat = (
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { outgoing } = context.env as HttpBindings
+    const { messages } = request
     // A guest belongs to no organisation: their answers follow the platform's text alone, which their browser never gets.
     const wanted = caller.member!.host && (await instructions.for(null))
     if (wanted) {
-      const { messages } = request
       const at = messages.findIndex(({ role }) => role !== 'system')
       messages.splice(at, 0, { role: 'system', content: followed(wanted) })
     }
 
     const answerIn = async (signal: AbortSignal) => {
-      const known = await knowledge.join(caller, request)
+      const { told, count } = await knowledge.join(caller, request)
       const { features } = await backend.access.rightsOf(caller.member!)
       const search = request.search && features.busca
       const isHelped = search && request.stream && !api.provider.nativeSearch
       const ask = async (): Promise<Answered> => {
-        const found = isHelped ? await web.about(request.messages, signal) : null
-        const messages = tellBefore(known.messages, found?.text)
-        const told = [known.told, found?.told]
+        const found = isHelped ? await web.about(messages, signal) : null
+        tellBefore(messages, found?.text)
         const model = modelOf(api.provider, request.model)
-        const rests = request.stream ? tellRest(outgoing, forPage) : undefined
-        const answer = await askApi(api, { ...request, search, messages, model }, { signal, rests })
-        letGo(request.messages, known.messages, messages)
-        return request.stream ? passOn(answer, outgoing, api.key, told) : readCompletion(answer, api.key)
+        const to = request.stream ? { page: outgoing, form: forPage, ahead: [told, found?.told] } : undefined
+        return answerOnce(api, { ...request, search, model }, signal, to)
       }
       backend.people.lookLater(backend, caller)
       const begin = (tokens: number) => backend.access.begin(caller.member!, api.provider, 'prompt', tokens)
-      const answer = await spend(begin, known.messages, signal, ask)
-      if (!request.stream) return whole(saidIn(answer))
-      await known.count()
-      return RESPONSE_ALREADY_SENT
+      const answer = await spend(begin, messages, signal, ask)
+      if (request.stream) await count()
+      return whole(saidIn(answer))
     }
-    return whileWaited(context, signal =>
-      request.stream ? keepAlive(outgoing, forPage, () => answerIn(signal)) : answerIn(signal),
-    )
+    return request.stream ? whileStreamed(context, forPage, answerIn) : whileWaited(context, answerIn)
   })
 }

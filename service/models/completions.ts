@@ -2,11 +2,10 @@ import type { ModelMessage } from '../../common/chat'
 import { completeWithTools, type Turn } from '../../common/completions'
 import type { ModelProvider } from '../../common/models'
 import { type Backend, type Caller, post } from '../api/route'
-import { readCompletion } from './answer'
+import { answerOnce } from './answer'
 import { modelOf, stale } from './chat'
-import { letGo, textOf } from './message'
+import { textOf } from './message'
 import type { Models } from './offer'
-import { askApi } from './relay'
 import { type Answered, spend } from './spending'
 import { whileWaited } from './waiting'
 
@@ -38,14 +37,10 @@ export const addCompletions = (backend: Backend, models: Models) => {
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]
     const { begin, note } = agentTurn(backend, caller, api.provider, request.messages)
-    const answer = async (signal: AbortSignal) => {
-      const ask = { ...request, messages, model: modelOf(api.provider, request.model) }
-      const told = await askApi(api, ask, { signal })
-      letGo(messages)
-      return readCompletion(told, api.key, request.tools)
-    }
     return whileWaited(context, async signal => {
-      const whole = await spend(begin, messages, signal, () => answer(signal), { tools: request.tools })
+      const answer = async () =>
+        answerOnce(api, { ...request, messages, model: modelOf(api.provider, request.model) }, signal)
+      const whole = await spend(begin, messages, signal, answer, { tools: request.tools })
       await note(whole)
       return whole
     })

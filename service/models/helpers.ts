@@ -12,11 +12,8 @@ export interface Question {
 
 /** What people's own documents say. */
 export interface Knowledge {
-  /** `told` is the record that names the documents; `count` notes a reply that has come. */
-  join(
-    caller: Caller,
-    question: Question,
-  ): Promise<{ messages: ModelMessage[]; told?: object; count(): Promise<unknown> }>
+  /** Adds it to the conversation. `told` is the record that names the documents; `count` notes a reply that has come. */
+  join(caller: Caller, question: Question): Promise<{ told?: object; count(): Promise<unknown> }>
 }
 
 /** What somebody's conversations follow, by their organisation. */

@@ -26,7 +26,7 @@ export const letGo = (...messages: Said[][]) => {
 }
 
 /** Adds what is to be known for the last question right before it: what models keep of the turns before stays good. */
-export const tellBefore = (messages: ModelMessage[], content?: string): ModelMessage[] => {
+export const tellBefore = (messages: ModelMessage[], content?: string) => {
   const at = messages.findLastIndex(({ role }) => role === 'user')
-  return content && at >= 0 ? messages.toSpliced(at, 0, { role: 'system', content }) : messages
+  if (content && at >= 0) messages.splice(at, 0, { role: 'system', content })
 }

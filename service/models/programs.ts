@@ -5,15 +5,13 @@ import type { Words } from '../../common/coding'
 import { complete, searchWeb } from '../../common/completions'
 import { Refusal } from '../api/refusal'
 import { asRefusal, type Backend, type Caller, post } from '../api/route'
-import { type Form, passOn, readCompletion, tellRest } from './answer'
+import { answerOnce, type Form } from './answer'
 import { modelOf } from './chat'
 import { agentTurn, LIMIT } from './completions'
 import type { WebSearch } from './helpers'
-import { letGo } from './message'
 import type { Models } from './offer'
-import { askApi } from './relay'
-import { type Answered, spend } from './spending'
-import { keepAlive, whileWaited } from './waiting'
+import { spend } from './spending'
+import { whileStreamed, whileWaited } from './waiting'
 
 /** As other APIs tell it, with what the desktop's page needs to translate it. */
 const errorOf = ({ message, refused: { error: text, values } }: Refusal) => ({
@@ -71,21 +69,14 @@ export const addPrograms = (backend: Backend, models: Models, web: WebSearch) =>
     const model = modelOf(api.provider, asked)
     const { begin, note } = agentTurn(backend, caller, api.provider, messages)
     const { outgoing } = context.env as HttpBindings
-    const answer = async (signal: AbortSignal): Promise<Answered> => {
-      const ask = { model, messages: messages as ModelMessage[], tools, own, stream: !!stream }
-      const rests = stream ? tellRest(outgoing, FORM) : undefined
-      const told = await askApi(api, ask, { signal, rests })
-      letGo(messages)
-      return stream ? passOn(told, outgoing, api.key, [], FORM) : readCompletion(told, api.key, tools)
-    }
+    const ask = { model, messages: messages as ModelMessage[], tools, own }
+    const to = stream ? { page: outgoing, form: FORM } : undefined
     const take = async (signal: AbortSignal) => {
-      const whole = await spend(begin, messages, signal, () => answer(signal), { ...own, tools })
+      const whole = await spend(begin, messages, signal, () => answerOnce(api, ask, signal, to), { ...own, tools })
       await note(whole)
       return whole
     }
-    return whileWaited<Response | Answered>(context, signal =>
-      stream ? keepAlive(outgoing, FORM, () => take(signal)) : take(signal),
-    )
+    return stream ? whileStreamed(context, FORM, take) : whileWaited(context, take)
   })
 
   post(programs, searchWeb, { devices: true }, async ({ query }, caller, context) => {

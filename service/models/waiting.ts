@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http'
 import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import type { Context } from 'hono'
@@ -22,20 +21,22 @@ export const whileWaited = async <Answer>(context: Context, work: (signal: Abort
 /** Milliseconds between two signs of life: a model may think for minutes, and the page gives up on silence. */
 const PULSE = 10_000
 
-/** Keeps a streamed answer alive to its end. What fails after the first sign of life is told in the answer itself. */
-export const keepAlive = async (page: ServerResponse, form: Form, work: () => Promise<unknown>) => {
-  const pulse = setInterval(() => {
-    if (page.writableEnded) return
-    if (!page.headersSent) page.writeHead(200, STREAM)
-    page.write('\n')
-  }, PULSE)
-  try {
-    await work()
-  } catch (error) {
-    if (!page.headersSent || page.destroyed) throw error
-    page.end(`data: ${JSON.stringify(form.refusal(asRefusal(error, page.req.url ?? '')))}${form.end}`)
-  } finally {
-    clearInterval(pulse)
-  }
-  return RESPONSE_ALREADY_SENT
-}
+/** The same for work that streams its answer, which is kept alive. What fails after the first sign of life is told in it. */
+export const whileStreamed = (context: Context, form: Form, work: (signal: AbortSignal) => Promise<unknown>) =>
+  whileWaited(context, async signal => {
+    const page = (context.env as HttpBindings).outgoing
+    const pulse = setInterval(() => {
+      if (page.writableEnded) return
+      if (!page.headersSent) page.writeHead(200, STREAM)
+      page.write('\n')
+    }, PULSE)
+    try {
+      await work(signal)
+    } catch (error) {
+      if (!page.headersSent || page.destroyed) throw error
+      page.end(`data: ${JSON.stringify(form.refusal(asRefusal(error, context.req.path)))}${form.end}`)
+    } finally {
+      clearInterval(pulse)
+    }
+    return RESPONSE_ALREADY_SENT
+  })
