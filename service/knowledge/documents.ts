@@ -181,31 +181,34 @@ export const addDocument = async (
 }
 
 /** Takes documents out of a base at once, and what they were made of out of the tables bit by bit. */
-const retire = async (store: Store, base: number, which: string, key: string[], after: InStatement) => {
+const retire = async (
+  store: Store,
+  owner: BaseOwner,
+  which: string,
+  key: string[],
+  after: (base: number) => InStatement,
+) => {
+  const base = await baseOf(store, owner)
+  if (base === null) return
   const [{ rows }] = await store.batch(
     [
       [
         `update knowledge_docs set ready = 0, date = ? where ready and base = ? ${which} returning id`,
         [Date.now(), base, ...key],
       ],
-      after,
+      after(base),
     ],
     'write',
   )
   for (const { id } of rows) await erase(store, id)
 }
 
-export const removeDocument = async (store: Store, owner: BaseOwner, key: string) => {
-  const base = await baseOf(store, owner)
-  if (base !== null) await retire(store, base, 'and key = ?', [key], changed(base))
-}
+export const removeDocument = (store: Store, owner: BaseOwner, key: string) =>
+  retire(store, owner, 'and key = ?', [key], changed)
 
 /** Everything that a base holds goes, and the base itself. */
-export const deleteBase = async (store: Store, owner: BaseOwner) => {
-  const base = await baseOf(store, owner)
-  if (base === null) return
-  await retire(store, base, '', [], { sql: 'delete from knowledge_bases where id = ?', args: [base] })
-}
+export const deleteBase = (store: Store, owner: BaseOwner) =>
+  retire(store, owner, '', [], base => ({ sql: 'delete from knowledge_bases where id = ?', args: [base] }))
 
 /** The bases of all threads of a person. */
 export const threadBases = async (store: Store, uid: string): Promise<BaseOwner[]> => {
