@@ -97,7 +97,8 @@ export const writtenInvite = async (store: Store, code: string): Promise<Invite 
 
 /** Letters and digits that nobody takes for each other. */
 const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
-export const draw = (length: number) => Array.from({ length }, () => SIGNS[randomInt(SIGNS.length)]).join('')
+const draw = () => Array.from({ length: 4 }, () => SIGNS[randomInt(SIGNS.length)]).join('')
+export const newCode = () => [draw(), draw(), draw()].join('-')
 
 /**
  * The code for the first administrator of an empty platform, the same at each start until somebody used it. Afterwards it
@@ -105,11 +106,10 @@ export const draw = (length: number) => Array.from({ length }, () => SIGNS[rando
  */
 export const foundingInvite = async ({ store, live, members }: Backend): Promise<string | null> => {
   const isFounded = await members.hasAdmin()
-  const fresh = `${draw(4)}-${draw(4)}-${draw(4)}`
   await store.batch(
     [
       'create table if not exists facts (name text primary key, value text not null) strict',
-      [`insert into facts select 'founding-invite', ? where ? on conflict do nothing`, [fresh, +!isFounded]],
+      [`insert into facts select 'founding-invite', ? where ? on conflict do nothing`, [newCode(), +!isFounded]],
       [
         `insert into invites (code, role, uses, created_at)
           select value, 'domestic', (select count(*) from members where code = value), ? from facts

@@ -1,5 +1,5 @@
 import { createInvite, listInvites, revokeInvite } from '../../common/console/people'
-import { draw, type Invite, writtenInvite } from '../api/invites'
+import { type Invite, newCode, writtenInvite } from '../api/invites'
 import { Refusal } from '../api/refusal'
 import type { Backend } from '../api/route'
 import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
@@ -32,7 +32,7 @@ export const addInviteList = (backend: Backend) => {
     if (email && (await store.execute(sql, [email])).rows.length) {
       throw new Refusal(409, 'Já tem conta. Um SuperAdmin pode incluí-la na empresa.')
     }
-    const code = typed ?? `${draw(4)}-${draw(4)}-${draw(4)}`
+    const code = typed ?? newCode()
     // First of all, so that there is never a code that works and that nobody can revoke.
     const { rowsAffected } = await store.execute(
       'insert into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?) on conflict do nothing',
