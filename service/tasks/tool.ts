@@ -62,15 +62,14 @@ export const personBy = (id: string, fullName: string, username: string) =>
     v.transform(found => ({ id: found[id], fullName: found[fullName], username: found[username] })),
   )
 
-/** Asks a tool that speaks GraphQL, at its one address. */
-export const graph = async <S extends v.GenericSchema>(
+/** Asks a tool that speaks GraphQL for these fields, at its one address. */
+export const graph = async <Fields extends v.ObjectEntries>(
   ask: Ask,
   query: string,
-  data: S,
+  fields: Fields,
   variables = {},
   makes = false,
-): Promise<v.InferOutput<S>> =>
-  (await ask('', v.object({ data }), { body: { query, variables }, makes })).data as v.InferOutput<S>
+) => (await ask('', v.object({ data: v.object(fields) }), { body: { query, variables }, makes })).data
 
 /** A task's list where the tool wants to know the board too. */
 export const within = (board: string, list: string) => `${board}/${list}`

@@ -8,56 +8,48 @@ import {
   listsWithin,
   MOST_BOARDS,
   parted,
+  personBy,
   Text,
   type Tool,
   within,
 } from '../tool'
 
+const User = personBy('gid', 'name', 'email')
 const Entry = v.pipe(
-  v.object({ gid: Id, name: Text, email: Text, modified_at: Text }),
+  v.object({ gid: Id, name: Text, modified_at: Text }),
   v.transform(({ gid, ...rest }) => ({ id: gid, ...rest })),
 )
-const Page = v.object({
-  data: listOf(Entry),
-  next_page: v.nullish(v.object({ offset: v.string() })),
-})
-const Me = v.object({
-  data: v.object({ gid: Id, name: Text, email: Text, workspaces: listOf(v.object({ gid: Id })) }),
-})
 
-const all = (ask: Ask, path: string, query: Record<string, string>) =>
-  allPages<v.InferOutput<typeof Entry>, string>(async offset => {
-    const { data, next_page } = await ask(path, Page, { query: { ...query, limit: 100, offset } })
+const all = <S extends v.GenericSchema>(ask: Ask, path: string, entry: S, query: Record<string, string>) => {
+  const page = v.object({ data: listOf(entry), next_page: v.nullish(v.object({ offset: v.string() })) })
+  return allPages<v.InferOutput<S>, string>(async offset => {
+    const { data, next_page } = await ask(path, page, { query: { ...query, limit: 100, offset } })
     return { entries: data, next: next_page?.offset }
   })
+}
 
 /** Its boards are projects, and their lists are sections. */
 export const asana: Tool = {
   name: 'Asana',
   base: () => 'https://app.asana.com/api/1.0',
   headers: ({ token }) => ({ Authorization: `Bearer ${token}` }),
-  async me(ask) {
-    const { gid, name, email } = (await ask('/users/me', Me)).data
-    return { id: gid, fullName: name, username: email }
-  },
+  me: async ask => (await ask('/users/me', v.object({ data: User }))).data,
   async boards(ask) {
-    const { workspaces } = (await ask('/users/me', Me)).data
-    const projects = await forEach(workspaces, async ({ gid: workspace }) => {
-      const found = await all(ask, '/projects', { workspace, archived: 'false', opt_fields: 'name,modified_at' })
+    const me = v.object({ data: v.object({ workspaces: listOf(v.object({ gid: Id })) }) })
+    const { data } = await ask('/users/me', me)
+    const projects = await forEach(data.workspaces, async ({ gid: workspace }) => {
+      const found = await all(ask, '/projects', Entry, { workspace, archived: 'false', opt_fields: 'name,modified_at' })
       return found.map(project => ({ ...project, workspace }))
     })
     const latest = projects.flat().sort((a, b) => (a.modified_at < b.modified_at ? 1 : -1))
     return forEach(latest.slice(0, MOST_BOARDS), async ({ id, name, workspace }) => {
-      const sections = await all(ask, `/projects/${id}/sections`, { opt_fields: 'name' })
+      const sections = await all(ask, `/projects/${id}/sections`, Entry, { opt_fields: 'name' })
       return { id: within(workspace, id), name, lists: listsWithin(id, sections) }
     })
   },
   // A project's own list may name whole teams.
-  async members(ask, boardId) {
-    const path = `/workspaces/${encodeURIComponent(parted(boardId)[0])}/users`
-    const users = await all(ask, path, { opt_fields: 'name,email' })
-    return users.map(({ id, name, email }) => ({ id, fullName: name, username: email }))
-  },
+  members: (ask, boardId) =>
+    all(ask, `/workspaces/${encodeURIComponent(parted(boardId)[0])}/users`, User, { opt_fields: 'name,email' }),
   async create(ask, { listId, title, desc, memberIds, due }) {
     const [project, section] = parted(listId)
     const data = {

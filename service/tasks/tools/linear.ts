@@ -15,7 +15,7 @@ export const linear: Tool = {
     if (code === 'AUTHENTICATION_ERROR') return 401
     return status === 200 && body?.errors?.length ? 400 : status
   },
-  me: async ask => (await graph(ask, '{ viewer { id name displayName } }', v.object({ viewer: User }))).viewer,
+  me: async ask => (await graph(ask, '{ viewer { id name displayName } }', { viewer: User })).viewer,
   boards: async ask => {
     // Each list inside a list multiplies what a question costs.
     const text = `query ($after: String) {
@@ -24,7 +24,7 @@ export const linear: Tool = {
       }
     }`
     const pageInfo = v.object({ hasNextPage: v.boolean(), endCursor: v.nullish(v.string()) })
-    const found = v.object({ teams: v.object({ nodes: listOf(Team), pageInfo }) })
+    const found = { teams: v.object({ nodes: listOf(Team), pageInfo }) }
     const teams = await allPages<v.InferOutput<typeof Team>, string>(async after => {
       const { nodes, pageInfo } = (await graph(ask, text, found, { after })).teams
       return { entries: nodes, next: pageInfo.hasNextPage ? pageInfo.endCursor : null }
@@ -33,14 +33,14 @@ export const linear: Tool = {
   },
   async members(ask, id) {
     const text = 'query ($id: String!) { team(id: $id) { members(first: 250) { nodes { id name displayName } } } }'
-    const found = v.object({ team: v.object({ members: v.object({ nodes: listOf(User) }) }) })
+    const found = { team: v.object({ members: v.object({ nodes: listOf(User) }) }) }
     return (await graph(ask, text, found, { id })).team.members.nodes
   },
   async create(ask, { listId, title, desc, memberIds, due }) {
     const [teamId, stateId] = parted(listId)
     const text = 'mutation ($input: IssueCreateInput!) { issueCreate(input: $input) { success issue { url } } }'
     const input = { teamId, stateId, title, description: desc, assigneeId: memberIds[0], dueDate: due }
-    const made = v.object({ issueCreate: v.object({ issue: v.object({ url: v.string() }) }) })
+    const made = { issueCreate: v.object({ issue: v.object({ url: v.string() }) }) }
     return (await graph(ask, text, made, { input }, true)).issueCreate.issue.url
   },
 }

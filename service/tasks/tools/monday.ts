@@ -24,7 +24,7 @@ export const monday: Tool = {
     if (/auth/i.test(code)) return 401
     return /limit|budget|complexity/i.test(code) ? 429 : 400
   },
-  me: async ask => (await graph(ask, '{ me { id name email } }', v.object({ me: User }))).me,
+  me: async ask => (await graph(ask, '{ me { id name email } }', { me: User })).me,
   async boards(ask) {
     const text = `query ($page: Int!) {
       boards(limit: ${PAGE}, page: $page, state: active, hierarchy_types: [classic, multi_level]) {
@@ -32,7 +32,7 @@ export const monday: Tool = {
       }
     }`
     const boards = await allPages<v.InferOutput<typeof Board>, number>(async (page = 1) => {
-      const found = await graph(ask, text, v.object({ boards: listOf(Board) }), { page })
+      const found = await graph(ask, text, { boards: listOf(Board) }, { page })
       return { entries: found.boards, next: found.boards.length < PAGE ? null : page + 1 }
     })
     return boards
@@ -41,14 +41,14 @@ export const monday: Tool = {
   },
   async members(ask, boardId) {
     const text = 'query ($ids: [ID!]) { boards(ids: $ids) { owners { id name email } subscribers { id name email } } }'
-    const found = v.object({ boards: listOf(v.object({ owners: listOf(User), subscribers: listOf(User) })) })
+    const found = { boards: listOf(v.object({ owners: listOf(User), subscribers: listOf(User) })) }
     const { boards } = await graph(ask, text, found, { ids: [boardId] })
     const people = boards.flatMap(({ owners, subscribers }) => [...owners, ...subscribers])
     return people.filter(({ id }, at) => people.findIndex(one => one.id === id) === at)
   },
   async create(ask, { listId, title, desc, memberIds, due }) {
     const [board, group] = parted(listId)
-    const wanted = v.object({ boards: listOf(v.object({ columns: listOf(v.object({ id: Id, type: Text })) })) })
+    const wanted = { boards: listOf(v.object({ columns: listOf(v.object({ id: Id, type: Text })) })) }
     const text = 'query ($ids: [ID!]) { boards(ids: $ids) { columns { id type } } }'
     const { boards } = await graph(ask, text, wanted, { ids: [board] })
     const columnOf = (type: string) => boards[0]?.columns.find(column => column.type === type)?.id
@@ -60,13 +60,13 @@ export const monday: Tool = {
         }),
       ...(date && due && { [date]: { date: due } }),
     }
-    const made = v.object({ create_item: v.object({ id: Id, url: v.string() }) })
+    const made = { create_item: v.object({ id: Id, url: v.string() }) }
     const variables = { board, group, name: title, columns: JSON.stringify(columns) }
     const { create_item: item } = await graph(ask, ITEM, made, variables, true)
     if (!desc.trim()) return item.url
     const comment = 'mutation ($id: ID!, $body: String!) { create_update(item_id: $id, body: $body) { id } }'
     try {
-      await graph(ask, comment, v.object({ create_update: v.object({ id: Id }) }), { id: item.id, body: htmlOf(desc) })
+      await graph(ask, comment, { create_update: v.object({ id: Id }) }, { id: item.id, body: htmlOf(desc) })
     } catch {
       // The task is there: trying again would make another one.
       throw new Refusal(504, 'O Monday criou a task sem a descrição. Copie-a para lá: {endereco}', {
