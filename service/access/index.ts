@@ -169,6 +169,14 @@ export const openAccess = async (store: Store, now = Date.now) => {
         },
       }
     },
+    /** A search that a model thought of costs money too, and so is a step like its others. */
+    async search(person: Member, api: CountedApi) {
+      if (!(await rightsOf(person)).features.busca) {
+        throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
+      }
+      const expense = await this.begin(person, api, 'step')
+      expense.cost(0)
+    },
     /** An agent has nothing more to do for what it was asked: whatever comes after its answer counts itself. */
     answered: (person: Member, about: string) => questions.remove(payerOf(person).uid, about),
     /** What is left out stays. */

@@ -68,13 +68,9 @@ export const addConcierge = (backend: Backend, models: Models) => {
   const findImages = openImageBanks(backend.settings, models.vendors)
 
   post(backend, searchImages, { guests: true }, async ({ termo }, caller, context) => {
-    const { features } = await backend.access.rightsOf(caller.member!)
-    if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
     const { api } = await models.serving(caller, 'concierge')
     if (!api) throw stale()
-    // The banks answer so many questions an hour, for everybody together: each is a step of the one that it comes from.
-    const expense = await backend.access.begin(caller.member!, api.provider, 'step')
-    expense.cost(0)
+    await backend.access.search(caller.member!, api.provider)
     return whileWaited(context, async signal => ({ imagens: await findImages(termo, signal) }))
   })
 

@@ -80,12 +80,8 @@ export const addPrograms = (backend: Backend, models: Models, web: WebSearch) =>
   })
 
   post(programs, searchWeb, { devices: true }, async ({ query }, caller, context) => {
-    const { features } = await backend.access.rightsOf(caller.member!)
-    if (!features.busca) throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
-    // Searches cost money too, and so they are steps of an agent like its others.
     const { provider } = await coderOf(caller)
-    const expense = await backend.access.begin(caller.member!, provider, 'step')
-    expense.cost(0)
+    await backend.access.search(caller.member!, provider)
     return whileWaited(context, async signal => ({ results: await web.find(query, signal) }))
   })
 
