@@ -18,10 +18,13 @@ import type { People } from './people'
 import type { Presence } from './presence'
 import { Refusal } from './refusal'
 
+/** Every request comes through Node's own server. */
+export type Asked = Context<{ Bindings: HttpBindings }>
+
 /** What the backend's routes stand on. */
 export interface Backend {
   /** Where they are added. */
-  app: Hono
+  app: Hono<{ Bindings: HttpBindings }>
   settings: Settings
   store: Store
   live: Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'>
@@ -69,7 +72,7 @@ const notLetIn = (isGuest: boolean, isForGuests = false) =>
 /** Conditional, so that it is settled by the route alone: what a handler returns is then checked, and never inferred from. */
 export type Handler<R extends Route, Person = Caller> =
   R extends Route<infer Body, infer Answer>
-    ? (input: v.InferOutput<Body>, caller: Person, context: Context) => Answer | Response | Promise<Answer | Response>
+    ? (input: v.InferOutput<Body>, caller: Person, context: Asked) => Answer | Response | Promise<Answer | Response>
     : never
 
 const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
@@ -93,9 +96,9 @@ const receive = (request: IncomingMessage, limit: number) =>
     request.once('error', fail)
   })
 
-const readBody = async <Body extends v.GenericSchema>(c: Context, body: Body, limit: number) => {
+const readBody = async <Body extends v.GenericSchema>(c: Asked, body: Body, limit: number) => {
   // Not by `c.req`, which would keep it until the answer is done.
-  const pieces = await receive((c.env as HttpBindings).incoming, limit)
+  const pieces = await receive(c.env.incoming, limit)
   const given = await parsedInPieces(pieces).catch(() => {
     throw tooLarge()
   })
@@ -118,9 +121,9 @@ export const post = <R extends Route>(
     if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
     const { uid } = identity
     // Before the look at what they may do: who is disabled after it is cut off here.
-    backend.presence.answers(uid, (c.env as HttpBindings).outgoing)
+    backend.presence.answers(uid, c.env.outgoing)
     const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
-    if (member?.host) backend.presence.answers(member.host.uid, (c.env as HttpBindings).outgoing)
+    if (member?.host) backend.presence.answers(member.host.uid, c.env.outgoing)
     if (member?.disabled) throw new Refusal(403, 'Sua conta foi desativada. Fale com quem administra o Velmora.')
     if (!member && !open) throw new Refusal(403, notLetIn(await backend.guests.knows(uid), guests))
     if (member) answering.getStore()?.belongTo(uid)
@@ -132,7 +135,7 @@ export const post = <R extends Route>(
 export const postForAll = <Body extends v.GenericSchema>(
   { app }: Backend,
   { path, body }: Route<Body>,
-  handle: (input: v.InferOutput<Body>, context: Context) => Promise<Response>,
+  handle: (input: v.InferOutput<Body>, context: Asked) => Promise<Response>,
 ) =>
   app.post(path, async c => {
     // A page of another origin can send other types without asking the browser first, and use up a network's tries.
@@ -157,9 +160,9 @@ export const orRefused = async <T extends object>(work: () => Promise<T>) => {
   }
 }
 
-/** An app whose failures come out as {error}. */
-export const newApi = () =>
-  new Hono().onError((error, c) => {
-    const { refused, status } = asRefusal(error, `${c.req.method} ${c.req.path}`)
+/** An app whose failures come out as {error}, or in another form. */
+export const newApi = (form: (refusal: Refusal) => Pick<Refusal, 'status'> & { refused: object } = one => one) =>
+  new Hono<{ Bindings: HttpBindings }>().onError((error, c) => {
+    const { refused, status } = form(asRefusal(error, `${c.req.method} ${c.req.path}`))
     return c.json(refused, status)
   })

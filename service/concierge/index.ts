@@ -1,6 +1,5 @@
 import type { Readable } from 'node:stream'
 import { isDeepStrictEqual } from 'node:util'
-import type { HttpBindings } from '@hono/node-server'
 import type { ModelMessage } from '../../common/chat'
 import { isTooLong } from '../../common/completions'
 import {
@@ -40,12 +39,10 @@ const ROOMS: Room[] = [
   { characters: 12_000, pictures: 1 },
 ]
 
-const say = (line: ConciergeLine) => JSON.stringify(line)
-
 const FORM: Form = {
   piece: ({ text }) => (text ? [{ t: 'delta', txt: text } satisfies ConciergeLine] : []),
   refusal: ({ message, refused }) => ({ t: 'erro', msg: message, ...refused }) satisfies ConciergeLine,
-  done: say({ t: 'done' }),
+  done: JSON.stringify({ t: 'done' } satisfies ConciergeLine),
   end: '\n',
 }
 
@@ -91,7 +88,6 @@ export const addConcierge = (backend: Backend, models: Models) => {
       ...fitted(historico, { characters, pictures: sees ? pictures : 0 }),
     ]
     const begun = messagesIn(ROOMS[0])
-    const { outgoing } = context.env as HttpBindings
 
     const answer = async (signal: AbortSignal, rooms = ROOMS): Promise<Readable> => {
       const messages = messagesIn(rooms[0])
@@ -113,7 +109,7 @@ export const addConcierge = (backend: Backend, models: Models) => {
     const begin = (tokens: number) =>
       backend.access.begin(caller.member!, provider, kind, tokens, questionIn(historico))
     return whileStreamed(context, FORM, signal =>
-      spend(begin, begun, signal, async () => passOn(await answer(signal), outgoing, key, [], FORM)),
+      spend(begin, begun, signal, async () => passOn(await answer(signal), context.env.outgoing, key, [], FORM)),
     )
   })
 }

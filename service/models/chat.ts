@@ -1,4 +1,3 @@
-import type { HttpBindings } from '@hono/node-server'
 import { chat, followed } from '../../common/chat'
 import type { ModelProvider } from '../../common/models'
 import { Refusal } from '../api/refusal'
@@ -38,7 +37,6 @@ export const addChat = (
     if (!request.provider) throw new Refusal(400, 'Nenhuma IA escolhida. Escolha uma no seletor de IA do chat.')
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
-    const { outgoing } = context.env as HttpBindings
     const { messages } = request
     // A guest belongs to no organisation: their answers follow the platform's text alone, which their browser never gets.
     const wanted = caller.member!.host && (await instructions.for(null))
@@ -56,7 +54,9 @@ export const addChat = (
         const found = isHelped ? await web.about(messages, signal) : null
         tellBefore(messages, found?.text)
         const model = modelOf(api.provider, request.model)
-        const to = request.stream ? { page: outgoing, form: forPage, ahead: [told, found?.told] } : undefined
+        const to = request.stream
+          ? { page: context.env.outgoing, form: forPage, ahead: [told, found?.told] }
+          : undefined
         return answerOnce(api, { ...request, search, model }, signal, to)
       }
       backend.people.lookLater(backend, caller)

@@ -1,10 +1,8 @@
-import type { HttpBindings } from '@hono/node-server'
-import { Hono } from 'hono'
 import type { ModelMessage } from '../../common/chat'
 import type { Words } from '../../common/coding'
 import { complete, searchWeb } from '../../common/completions'
 import { Refusal } from '../api/refusal'
-import { asRefusal, type Backend, type Caller, post } from '../api/route'
+import { type Backend, type Caller, newApi, post } from '../api/route'
 import { answerOnce, type Form } from './answer'
 import { modelOf } from './chat'
 import { agentTurn, LIMIT } from './completions'
@@ -51,9 +49,9 @@ const forPrograms = (refusal: Refusal) => {
 
 /** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
 export const addPrograms = (backend: Backend, models: Models, web: WebSearch) => {
-  const app = new Hono().onError((error, c) => {
-    const refusal = forPrograms(asRefusal(error, `${c.req.method} ${c.req.path}`))
-    return c.json(errorOf(refusal), refusal.status)
+  const app = newApi(refusal => {
+    const told = forPrograms(refusal)
+    return { status: told.status, refused: errorOf(told) }
   })
   const programs = { ...backend, app }
 
@@ -68,9 +66,8 @@ export const addPrograms = (backend: Backend, models: Models, web: WebSearch) =>
     const { model: asked, messages, tools, stream, ...own } = request
     const model = modelOf(api.provider, asked)
     const { begin, note } = agentTurn(backend, caller, api.provider, messages)
-    const { outgoing } = context.env as HttpBindings
     const ask = { model, messages: messages as ModelMessage[], tools, own }
-    const to = stream ? { page: outgoing, form: FORM } : undefined
+    const to = stream ? { page: context.env.outgoing, form: FORM } : undefined
     const take = async (signal: AbortSignal) => {
       const whole = await spend(begin, messages, signal, () => answerOnce(api, ask, signal, to), { ...own, tools })
       await note(whole)

@@ -1,13 +1,11 @@
-import type { HttpBindings } from '@hono/node-server'
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
-import type { Context } from 'hono'
-import { asRefusal } from '../api/route'
+import { type Asked, asRefusal } from '../api/route'
 import { type Form, STREAM } from './answer'
 
 /** Does work that ends when the page hangs up: nobody is left to hear of it then, nor of its failure. */
-export const whileWaited = async <Answer>(context: Context, work: (signal: AbortSignal) => Promise<Answer>) => {
+export const whileWaited = async <Answer>(context: Asked, work: (signal: AbortSignal) => Promise<Answer>) => {
   const hungUp = new AbortController()
-  const { outgoing } = context.env as HttpBindings
+  const { outgoing } = context.env
   if (outgoing.destroyed) return RESPONSE_ALREADY_SENT
   outgoing.once('close', () => hungUp.abort())
   try {
@@ -22,9 +20,9 @@ export const whileWaited = async <Answer>(context: Context, work: (signal: Abort
 const PULSE = 10_000
 
 /** The same for work that streams its answer, which is kept alive. What fails after the first sign of life is told in it. */
-export const whileStreamed = (context: Context, form: Form, work: (signal: AbortSignal) => Promise<unknown>) =>
+export const whileStreamed = (context: Asked, form: Form, work: (signal: AbortSignal) => Promise<unknown>) =>
   whileWaited(context, async signal => {
-    const page = (context.env as HttpBindings).outgoing
+    const page = context.env.outgoing
     const pulse = setInterval(() => {
       if (page.writableEnded) return
       if (!page.headersSent) page.writeHead(200, STREAM)
