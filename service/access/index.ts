@@ -1,5 +1,5 @@
 import type { Switches } from '../../common/access'
-import type { Role } from '../../common/invites'
+import { ROLES, type Role } from '../../common/invites'
 import type { ModelProvider } from '../../common/models'
 import { type Member, payerOf } from '../api/members'
 import { Refusal } from '../api/refusal'
@@ -190,8 +190,7 @@ export const openAccess = async (store: Store, now = Date.now) => {
     },
     /** What the platform gives each role. */
     async standards(): Promise<Partial<Record<Role, Switches>>> {
-      const roles: Role[] = ['member', 'domestic', 'orgadmin', 'superadmin']
-      return Object.fromEntries(await Promise.all(roles.map(async role => [role, await standard(role)])))
+      return Object.fromEntries(await Promise.all(ROLES.map(async role => [role, await standard(role)])))
     },
     setStandard: (role: Role, features: Switches) => set(`features/${role}`, features),
     dailyMessages,

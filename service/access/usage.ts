@@ -3,22 +3,17 @@ import type { Member } from '../api/members'
 import { report } from '../log'
 import { type Answer, addColumn, type Store } from '../store'
 
-/** What somebody used of one API in a day. `image` is the API of all pictures. */
-export interface Used {
-  messages: number
-  tokens: number
-  images: number
-  /** Steps of agents that followed upon a prompt. */
-  steps: number
-  /** Short answers that came along with a prompt, such as a title. */
-  asides: number
-}
+/**
+ * What is counted of somebody's use of one API in a day, each in a column. `image` is the API of all pictures. Steps of agents
+ * followed upon a prompt, and asides are short answers that came along with one, such as a title.
+ */
+const COUNTED = ['messages', 'tokens', 'images', 'steps', 'asides'] as const
+export type Used = Record<(typeof COUNTED)[number], number>
 
+/** What may have a limit, in the order in which people hear of it. `all` are the messages to all APIs. */
+const LIMITS = ['steps', 'asides', 'all', 'messages', 'tokens', 'images'] as const
 /** Somebody's day as one API sees it, or the limits of it; a limit of 0 is none. */
-interface Today extends Used {
-  /** The messages to all APIs. */
-  all: number
-}
+type Today = Record<(typeof LIMITS)[number], number>
 
 /** Where somebody's use of an API in a day is counted. */
 export interface Place {
@@ -41,11 +36,8 @@ const TODAY = `select coalesce(sum(messages), 0) as "all",
   coalesce(sum(iif(api = ?3, images, 0)), 0) as images
   from usage where day = ?1 and uid = ?2`
 
-/** The columns that count. */
-const COUNTED = ['messages', 'tokens', 'images', 'steps', 'asides'] as const
 const countsIn = (used: Partial<Used>) => COUNTED.map(name => used[name] ?? 0)
 
-const LIMITS = ['steps', 'asides', 'all', 'messages', 'tokens', 'images'] as const
 const ENDLESS = Number.MAX_SAFE_INTEGER
 
 /**

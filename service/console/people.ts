@@ -27,8 +27,6 @@ import {
 } from './admin'
 import { API, namesOf } from './api-names'
 
-const noAccount = () => new Refusal(404, 'Esta conta não existe mais.')
-
 /** Everybody whom somebody administers, and what each of them is and may use. */
 export const addPeople = (backend: Backend) => {
   const { store, members, access, presence, people } = backend
@@ -36,7 +34,7 @@ export const addPeople = (backend: Backend) => {
   /** Whose account it is, for those who may see what they use. */
   const find = async (admin: Admin, uid: string): Promise<Member> => {
     const member = await members.get(uid)
-    if (!member) throw noAccount()
+    if (!member) throw new Refusal(404, 'Esta conta não existe mais.')
     if (!runsPlatform(admin) && (member.role === 'superadmin' || member.orgId !== admin.member.orgId)) {
       throw onlyYours()
     }
