@@ -23,6 +23,9 @@ export interface Store extends Omit<Client, 'execute' | 'batch'> {
   batch(...statements: Parameters<Client['batch']>): Promise<Answer[]>
 }
 
+/** Its text, and what fills it. */
+export type Statement = [sql: string, args: InArgs]
+
 /** Every table is strict: a row holds what its columns say. */
 export interface Answer extends Omit<ResultSet, 'rows'> {
   // biome-ignore lint/suspicious/noExplicitAny: only the statement says which columns there are

@@ -1,7 +1,6 @@
-import type { InStatement } from '@libsql/client'
 import type { Member } from '../api/members'
 import { report } from '../log'
-import { type Answer, addColumn, type Store } from '../store'
+import { type Answer, addColumn, type Statement, type Store } from '../store'
 
 /**
  * What is counted of somebody's use of one API in a day, each in a column. `image` is the API of all pictures. Steps of agents
@@ -44,7 +43,7 @@ const ENDLESS = Number.MAX_SAFE_INTEGER
  * Does what is asked for in one moment in one transaction, in its order: each of them waits for the disk, or for a server.
  */
 const gather = (store: Store) => {
-  let waiting: { statements: InStatement[]; done(results: Answer[]): void; fail(error: unknown): void }[] = []
+  let waiting: { statements: Statement[]; done(results: Answer[]): void; fail(error: unknown): void }[] = []
   const write = async () => {
     const all = waiting
     waiting = []
@@ -58,7 +57,7 @@ const gather = (store: Store) => {
       for (const { fail } of all) fail(error)
     }
   }
-  return (...statements: InStatement[]) =>
+  return (...statements: Statement[]) =>
     new Promise<Answer[]>((done, fail) => {
       if (!waiting.length) setImmediate(write)
       waiting.push({ statements, done, fail })
@@ -98,15 +97,15 @@ export const openUsage = async (store: Store, now = Date.now) => {
       const grows = { ...more, all: more.messages }
       const limits = LIMITS.map(name => (grows[name] && most[name]) || ENDLESS)
       const [{ rowsAffected }, { rows }] = await write(
-        {
-          sql: `insert into usage (day, uid, api, ${COUNTED.join(', ')}, org)
+        [
+          `insert into usage (day, uid, api, ${COUNTED.join(', ')}, org)
             select ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9 from (${TODAY}) today
               where ${LIMITS.map((name, at) => `today."${name}" < ?${at + 10}`).join(' and ')}
             on conflict do update set ${COUNTED.map(name => `${name} = ${name} + excluded.${name}`).join(', ')},
               org = excluded.org`,
-          args: [day, uid, api, ...countsIn(more), orgId, ...limits],
-        },
-        { sql: TODAY, args: [day, uid, api] },
+          [day, uid, api, ...countsIn(more), orgId, ...limits],
+        ],
+        [TODAY, [day, uid, api]],
       )
       if (rowsAffected) return { uid, day, api }
       const [today] = rows
@@ -115,12 +114,12 @@ export const openUsage = async (store: Store, now = Date.now) => {
 
     /** Corrects what was counted before, in the day in which that was. Nobody has to wait for it. */
     correct({ uid, day, api }: Place, more: Partial<Used>) {
-      const written = write({
-        sql: `update usage set messages = messages + ?4, tokens = max(tokens + ?5, 0), images = images + ?6, steps = steps + ?7,
+      const written = write([
+        `update usage set messages = messages + ?4, tokens = max(tokens + ?5, 0), images = images + ?6, steps = steps + ?7,
           asides = asides + ?8
           where day = ?1 and uid = ?2 and api = ?3`,
-        args: [day, uid, api, ...countsIn(more)],
-      })
+        [day, uid, api, ...countsIn(more)],
+      ])
         .catch(error => report('[service] Usage', error))
         .finally(() => underWay.delete(written))
       underWay.add(written)

@@ -1,7 +1,7 @@
 import type { Context } from 'hono'
 import { ADDRESS, type Network, networksOf } from '../caller'
 import { openLines } from '../line'
-import type { Store } from '../store'
+import type { Statement, Store } from '../store'
 import { Refusal } from './refusal'
 
 /** So many wrong codes may be tried in a row, and after so many milliseconds one try comes back. */
@@ -26,11 +26,13 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
       [
         ['delete from code_attempts where restored_at < ?', [now]],
         // Each only where the one before had a try left: who has none uses up nobody else's.
-        ...networks.map(({ name, size }, at) => ({
-          sql: `insert into code_attempts select ?1, ?2 + ?3 where ?4 or changes() > 0
+        ...networks.map(
+          ({ name, size }, at): Statement => [
+            `insert into code_attempts select ?1, ?2 + ?3 where ?4 or changes() > 0
             on conflict do update set restored_at = restored_at + ?3 where restored_at + ?3 <= ?2 + ${TRIES * EACH}`,
-          args: [name, now, Math.round(EACH / size), Number(at === 0)],
-        })),
+            [name, now, Math.round(EACH / size), Number(at === 0)],
+          ],
+        ),
       ],
       'write',
     )
@@ -38,10 +40,10 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
     const found = await look()
     if (found)
       await store.batch(
-        networks.map(({ name, size }) => ({
-          sql: 'update code_attempts set restored_at = restored_at - ? where network = ?',
-          args: [Math.round(EACH / size), name],
-        })),
+        networks.map(({ name, size }) => [
+          'update code_attempts set restored_at = restored_at - ? where network = ?',
+          [Math.round(EACH / size), name],
+        ]),
         'write',
       )
     return found

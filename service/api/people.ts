@@ -1,9 +1,8 @@
-import type { InStatement } from '@libsql/client'
 import * as v from 'valibot'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
 import { report } from '../log'
-import type { Store } from '../store'
+import type { Statement, Store } from '../store'
 import type { Guests } from './guests'
 import type { Members } from './members'
 import { Refusal } from './refusal'
@@ -103,7 +102,7 @@ export const openPeople = async (store: Store) => {
   const describe = async (
     known: Known,
     { uid, email = '', name: identityName = '', token }: IdentityOf,
-  ): Promise<InStatement[]> => {
+  ): Promise<Statement[]> => {
     const { live } = known
     const [profile, devices, threads] = await Promise.all([
       live.get(`users/${uid}/profile`, LONGEST),
@@ -117,14 +116,14 @@ export const openPeople = async (store: Store) => {
     const address = email.toLowerCase()
     const isConfirmed = token.email_verified === true && address
     return [
-      ...(isConfirmed ? [{ sql: 'update members set own_email = ? where uid = ?', args: [address, uid] }] : []),
+      ...(isConfirmed ? [['update members set own_email = ? where uid = ?', [address, uid]] satisfies Statement] : []),
       // An address is one account's at a time: whoever had it before has another by now.
-      { sql: `update profiles set email = '' where email = ? and email <> '' and uid <> ?`, args: [address, uid] },
-      {
-        sql: `insert into profiles values (?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
+      [`update profiles set email = '' where email = ? and email <> '' and uid <> ?`, [address, uid]],
+      [
+        `insert into profiles values (?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
           email = iif(excluded.email = '', email, excluded.email), marks = excluded.marks, threads = excluded.threads,
           devices = excluded.devices`,
-        args: [
+        [
           uid,
           name || identityName.slice(0, 200),
           address,
@@ -132,7 +131,7 @@ export const openPeople = async (store: Store) => {
           threads.length,
           JSON.stringify(latest),
         ],
-      },
+      ],
     ]
   }
 

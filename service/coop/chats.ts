@@ -70,11 +70,8 @@ export const addChats = async (backend: Backend, outside: Outside) => {
 
   post(backend, saveWebhook, {}, async ({ plataforma, webhook }, { uid }) => {
     const sealed = webhook && keys.seal(checked(webhook, CHATS[plataforma]), `${uid}/${plataforma}`)
-    await store.execute(
-      sealed
-        ? { sql: 'insert or replace into webhooks values (?, ?, ?)', args: [uid, plataforma, sealed] }
-        : { sql: 'delete from webhooks where uid = ? and chat = ?', args: [uid, plataforma] },
-    )
+    if (sealed) await store.execute('insert or replace into webhooks values (?, ?, ?)', [uid, plataforma, sealed])
+    else await store.execute('delete from webhooks where uid = ? and chat = ?', [uid, plataforma])
   })
 
   post(backend, sendToChat, {}, async ({ plataforma, titulo, texto }, { uid }) => {

@@ -1,8 +1,7 @@
 import { setImmediate as breathe } from 'node:timers/promises'
-import type { InStatement } from '@libsql/client'
 import type { KnowledgeGraph } from '../../common/knowledge'
 import { Refusal } from '../api/refusal'
-import type { Store } from '../store'
+import type { Statement, Store } from '../store'
 import { spaced } from '../words'
 import { mergeGraphs } from './graph'
 import { cleanText, cutPassages, type Passage } from './passages'
@@ -34,10 +33,10 @@ export interface NewDocument {
   graph: KnowledgeGraph
 }
 
-const changed = (base: number) => ({
-  sql: 'update knowledge_bases set updated_at = ?, health = null where id = ?',
-  args: [Date.now(), base],
-})
+const changed = (base: number): Statement => [
+  'update knowledge_bases set updated_at = ?, health = null where id = ?',
+  [Date.now(), base],
+]
 
 export const baseOf = async (store: Store, owner: BaseOwner): Promise<number | null> => {
   const { rows } = await store.execute('select id from knowledge_bases where owner = ?', [owner])
@@ -65,15 +64,15 @@ const STEP = 20
 const writePassages = async (store: Store, base: number, doc: number, { name, passages }: NewDocument) => {
   const first = base * ROOM
   for (let at = 0; at < passages.length; at += STEP) {
-    const statements = passages.slice(at, at + STEP).flatMap(({ heads, text, words, revised }) => [
-      {
-        sql: `insert into passages select coalesce(max(id), ?) + 1, ?, ?, ?, ?, ?, ? from passages where id between ? and ?`,
-        args: [first, base, doc, heads, text, words, revised ? 1 : 0, first, first + ROOM - 1],
-      },
-      {
-        sql: 'insert into passage_words (rowid, body) values (last_insert_rowid(), ?)',
-        args: [spaced([`${name} › ${heads}`, text, words].join('\n'))],
-      },
+    const statements = passages.slice(at, at + STEP).flatMap(({ heads, text, words, revised }): Statement[] => [
+      [
+        `insert into passages select coalesce(max(id), ?) + 1, ?, ?, ?, ?, ?, ? from passages where id between ? and ?`,
+        [first, base, doc, heads, text, words, revised ? 1 : 0, first, first + ROOM - 1],
+      ],
+      [
+        'insert into passage_words (rowid, body) values (last_insert_rowid(), ?)',
+        [spaced([`${name} › ${heads}`, text, words].join('\n'))],
+      ],
     ])
     await store.batch(statements, 'write')
     await breathe()
@@ -186,7 +185,7 @@ const retire = async (
   owner: BaseOwner,
   which: string,
   key: string[],
-  after: (base: number) => InStatement,
+  after: (base: number) => Statement,
 ) => {
   const base = await baseOf(store, owner)
   if (base === null) return
@@ -208,7 +207,7 @@ export const removeDocument = (store: Store, owner: BaseOwner, key: string) =>
 
 /** Everything that a base holds goes, and the base itself. */
 export const deleteBase = (store: Store, owner: BaseOwner) =>
-  retire(store, owner, '', [], base => ({ sql: 'delete from knowledge_bases where id = ?', args: [base] }))
+  retire(store, owner, '', [], base => ['delete from knowledge_bases where id = ?', [base]])
 
 /** The bases of all threads of a person. */
 export const threadBases = async (store: Store, uid: string): Promise<BaseOwner[]> => {
@@ -231,7 +230,7 @@ export const readDocument = async (
   owner: BaseOwner,
   key: string,
 ): Promise<StoredDocument | undefined> => {
-  const read = (sql: string) => ({ sql, args: [owner, key] })
+  const read = (sql: string): Statement => [sql, [owner, key]]
   const [document, passages, nodes, edges] = await store.batch(
     [
       read(

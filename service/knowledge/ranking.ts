@@ -1,19 +1,21 @@
-import type { Store } from '../store'
+import type { Statement, Store } from '../store'
 import { allWords, termOf } from '../words'
 import { rangeOf } from './tables'
 
 /** How many passages some bases have, and how many of them have each of these terms. */
 export const countPassages = async (store: Store, bases: number[], terms: string[]) => {
   const counted = await store.batch(
-    bases.flatMap(base => {
+    bases.flatMap((base): Statement[] => {
       const [first, last] = rangeOf(base)
       return [
         // As many as were ever written. To count those that are left, the database would read them all.
-        { sql: 'select max(id) - ? as n from passages where id between ? and ?', args: [first, first, last] },
-        ...terms.map(term => ({
-          sql: 'select count(*) as n from passage_words where passage_words match ? and rowid between ? and ?',
-          args: [term, first, last],
-        })),
+        ['select max(id) - ? as n from passages where id between ? and ?', [first, first, last]],
+        ...terms.map(
+          (term): Statement => [
+            'select count(*) as n from passage_words where passage_words match ? and rowid between ? and ?',
+            [term, first, last],
+          ],
+        ),
       ]
     }),
     'read',
@@ -42,10 +44,10 @@ export const likeliest = async (store: Store, bases: number[], sought: Sought[],
     () => 'select rowid as id, ? as worth from passage_words where passage_words match ? and rowid between ? and ?',
   )
   const found = await store.batch(
-    bases.map(base => ({
-      sql: `select id, sum(worth) as worth from (${having.join(' union all ')}) group by id order by worth desc limit ${most * LOOKED_AT}`,
-      args: sought.flatMap(({ word, worth }) => [worth, termOf(word), ...rangeOf(base)]),
-    })),
+    bases.map(base => [
+      `select id, sum(worth) as worth from (${having.join(' union all ')}) group by id order by worth desc limit ${most * LOOKED_AT}`,
+      sought.flatMap(({ word, worth }) => [worth, termOf(word), ...rangeOf(base)]),
+    ]),
     'read',
   )
   return found

@@ -1,5 +1,5 @@
 import { setImmediate as breathe } from 'node:timers/promises'
-import type { Store } from '../store'
+import type { Statement, Store } from '../store'
 
 /** Ids of passages are base × ROOM + n: a range of ids is a base, by which the index filters at no cost. */
 export const ROOM = 2 ** 26
@@ -54,7 +54,7 @@ const STEP = 200
 /** Removes what is left of a document that isn't ready. */
 export const erase = async (store: Store, doc: number) => {
   const some = `select id from passages where doc = ? limit ${STEP}`
-  const remove = (where: string) => ({ sql: `delete from ${where}`, args: [doc] })
+  const remove = (where: string): Statement => [`delete from ${where}`, [doc]]
   for (;;) {
     const removed = await store.batch(
       [remove(`passage_words where rowid in (${some})`), remove(`passages where id in (${some})`)],

@@ -23,8 +23,8 @@ export const openChoices = async (store: Store) => {
       await store.batch(
         Object.entries(choices).map(([mode, { p, m }]) =>
           p
-            ? { sql: 'insert or replace into model_choices values (?, ?, ?, ?)', args: [owner, mode, p, m] }
-            : { sql: 'delete from model_choices where owner = ? and mode = ?', args: [owner, mode] },
+            ? ['insert or replace into model_choices values (?, ?, ?, ?)', [owner, mode, p, m]]
+            : ['delete from model_choices where owner = ? and mode = ?', [owner, mode]],
         ),
         'write',
       )
