@@ -80,7 +80,7 @@ export const askWhole = async (api: UsableApi, ask: Ask, signal?: AbortSignal) =
   readCompletion(await askApi(api, ask, { signal }), api.key, ask.tools)
 
 /** Where an answer is streamed to. */
-interface Listener {
+export interface Listener {
   page: ServerResponse
   form: Form
   /** What the service itself has to say of the answer, as records. */

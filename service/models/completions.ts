@@ -1,12 +1,13 @@
 import type { ModelMessage } from '../../common/chat'
 import { completeWithTools, type Turn } from '../../common/completions'
-import type { ModelProvider } from '../../common/models'
 import { type Backend, type Caller, post } from '../api/route'
-import { answerOnce } from './answer'
+import { answerOnce, type Listener } from './answer'
 import { modelOf, stale } from './chat'
 import { textOf } from './message'
 import type { Models } from './offer'
-import { type Answered, spend } from './spending'
+import type { UsableApi } from './registry'
+import type { Ask } from './relay'
+import { spend } from './spending'
 import { whileWaited } from './waiting'
 
 /** Room for what tools gave back. */
@@ -18,16 +19,23 @@ const kindOf = (messages: Turn[]) =>
 
 const questionIn = (messages: Turn[]) => textOf(messages.findLast(({ role }) => role === 'user') ?? { content: '' })
 
-/** A turn of an agent on somebody's account: how it is let through, and what is noted of its answer. */
-export const agentTurn = ({ access }: Backend, { member }: Caller, api: ModelProvider, messages: Turn[]) => {
+/** Takes a turn of an agent on somebody's account, and notes when it has nothing more to do. */
+export const takeTurn = async (
+  { access }: Backend,
+  { member }: Caller,
+  api: UsableApi,
+  ask: Ask,
+  signal: AbortSignal,
+  to?: Listener,
+) => {
+  const { messages, own, tools } = ask
   const kind = kindOf(messages)
   const question = questionIn(messages)
-  return {
-    begin: (tokens: number) => access.begin(member!, api, kind, tokens, question),
-    async note({ choices, goesOn = !!choices?.[0]?.message?.tool_calls }: Answered) {
-      if (!goesOn) await access.answered(member!, question)
-    },
-  }
+  const begin = (tokens: number) => access.begin(member!, api.provider, kind, tokens, question)
+  const whole = await spend(begin, messages, signal, () => answerOnce(api, ask, signal, to), { ...own, tools })
+  const { choices, goesOn = !!choices?.[0]?.message?.tool_calls } = whole
+  if (!goesOn) await access.answered(member!, question)
+  return whole
 }
 
 /** The turns of an agent: a model that calls tools, which the page carries out. */
@@ -36,13 +44,7 @@ export const addCompletions = (backend: Backend, models: Models) => {
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]
-    const { begin, note } = agentTurn(backend, caller, api.provider, request.messages)
-    return whileWaited(context, async signal => {
-      const answer = async () =>
-        answerOnce(api, { ...request, messages, model: modelOf(api.provider, request.model) }, signal)
-      const whole = await spend(begin, messages, signal, answer, { tools: request.tools })
-      await note(whole)
-      return whole
-    })
+    const ask = { ...request, messages, model: modelOf(api.provider, request.model) }
+    return whileWaited(context, signal => takeTurn(backend, caller, api, ask, signal))
   })
 }

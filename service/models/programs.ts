@@ -3,12 +3,11 @@ import type { Words } from '../../common/coding'
 import { complete, searchWeb } from '../../common/completions'
 import { Refusal } from '../api/refusal'
 import { type Backend, type Caller, newApi, post } from '../api/route'
-import { answerOnce, type Form } from './answer'
+import type { Form } from './answer'
 import { modelOf } from './chat'
-import { agentTurn, LIMIT } from './completions'
+import { LIMIT, takeTurn } from './completions'
 import type { WebSearch } from './helpers'
 import type { Models } from './offer'
-import { spend } from './spending'
 import { whileStreamed, whileWaited } from './waiting'
 
 /** As other APIs tell it, with what the desktop's page needs to translate it. */
@@ -65,14 +64,9 @@ export const addPrograms = (backend: Backend, models: Models, web: WebSearch) =>
     const api = await coderOf(caller)
     const { model: asked, messages, tools, stream, ...own } = request
     const model = modelOf(api.provider, asked)
-    const { begin, note } = agentTurn(backend, caller, api.provider, messages)
     const ask = { model, messages: messages as ModelMessage[], tools, own }
     const to = stream ? { page: context.env.outgoing, form: FORM } : undefined
-    const take = async (signal: AbortSignal) => {
-      const whole = await spend(begin, messages, signal, () => answerOnce(api, ask, signal, to), { ...own, tools })
-      await note(whole)
-      return whole
-    }
+    const take = (signal: AbortSignal) => takeTurn(backend, caller, api, ask, signal, to)
     return stream ? whileStreamed(context, FORM, take) : whileWaited(context, take)
   })
 
