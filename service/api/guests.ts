@@ -1,12 +1,9 @@
-import type { LiveDatabase } from '../hosted/database'
 import { addColumn, type Store } from '../store'
-import type { Member, Members } from './members'
+import type { Member } from './members'
+import type { Backend } from './route'
 
 /** Where it stands who is in a room, and what they are. */
-interface Rooms {
-  live: Pick<LiveDatabase, 'get'>
-  members: Members
-}
+type Rooms = Pick<Backend, 'live' | 'members'>
 
 const isIn = async ({ live }: Rooms, code: string, uid: string) =>
   (await live.get(`rooms/${code}/participants/u_${uid}/online`)) === true

@@ -1,18 +1,12 @@
 import * as v from 'valibot'
-import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
 import { report } from '../log'
 import type { Statement, Store } from '../store'
-import type { Guests } from './guests'
-import type { Members } from './members'
 import { Refusal } from './refusal'
+import type { Backend } from './route'
 
 /** Where it stands what somebody is, and what they say of themselves. */
-interface Known {
-  live: Pick<LiveDatabase, 'get' | 'names' | 'update'>
-  members: Members
-  guests: Guests
-}
+type Known = Pick<Backend, 'live' | 'members' | 'guests'>
 
 /** Milliseconds after which somebody who is there is looked at again. */
 const FRESH = 5 * 60_000
@@ -62,7 +56,7 @@ export const tellRole = async ({ live, members, guests }: Known, uid: string) =>
 }
 
 /** Tells once what everybody is who was let in before the rules asked for it. */
-export const tellRoles = async ({ live, store }: Pick<Known, 'live'> & { store: Store }) => {
+export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>) => {
   if (await live.get('upgrades/roles')) return
   const { rows } = await store.execute(
     `select uid, iif(gone.uid is null, role, 'locked') as role from members left join disabled_members gone using (uid)
