@@ -54,10 +54,19 @@ const DEFAULT: Record<string, string[]> = {
 }
 
 /** Starts a program that outlives this one. Nobody waits for it, and whether it starts is no concern of ours. */
-export const launch = ([command, ...args]: string[]) =>
+const launch = ([command, ...args]: string[]) =>
   spawn(command, args, { detached: true, stdio: 'ignore', env: withoutSettings(process.env) })
     .on('error', () => {})
     .unref()
 
 /** Opens an address in the browser that the person uses. */
 export const openAddress = (url: string) => launch([...(DEFAULT[process.platform] ?? ['xdg-open']), url])
+
+/** Shows the page: in a window of its own where a browser can, else in the default browser; not without a display. */
+export const openWindow = (url: string) => {
+  if (!hasScreen()) return
+  const browser = findBrowser()
+  // Who can't be shown a window still has the printed address.
+  if (browser) launch([browser, `--app=${url}`])
+  else openAddress(url)
+}

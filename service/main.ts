@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { LibsqlError } from '@libsql/client'
-import { openWindow } from './open-window'
+import { openWindow } from './browser'
 import { readSettings, SetupError, unknownIn } from './settings'
 import { startService } from './start'
 
