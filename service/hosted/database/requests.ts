@@ -64,7 +64,7 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
     async (draft, before) => {
       const time = now()
       // First of all: what follows may read and build a lot, for which strangers would have everybody wait.
-      if (who !== SERVICE && !wanted.every(([path]) => rules.mightWrite(who, path, time))) throw denied()
+      if (who !== SERVICE) for (const [path] of wanted) if (!(await rules.mightWrite(who, path, time))) throw denied()
       const isStale = expected !== undefined && (await hashAt(before, wanted[0]![0])) !== expected
       // Only to those who may know the data: others could find it out by guessing.
       if (isStale && who !== SERVICE && (await allowRead(who, wanted[0]![0], before).catch(() => null))) throw stale()
@@ -84,11 +84,11 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
           throw new DatabaseRefusal('too_big', `A single write can change at most ${MOST_PLACES} records`)
         // A record grows by small writes too, and each of them copies it.
         if (kept.some(place => isTooMuch(draft.textOf(place)))) throw tooMuch()
+        const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
+        if (!(await rules.mayWrite(who, changes, time, look))) throw denied()
+        if (isStale) throw stale()
+        if (who) await pace.check(who.uid, before, draft)
       }
-      const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
-      if (who !== SERVICE && !(await rules.mayWrite(who, changes, time, look))) throw denied()
-      if (isStale) throw stale()
-      if (who !== SERVICE && who) await pace.check(who.uid, before, draft)
       for (const [uid, by] of await growthOf(before, draft, places)) draft.growth.set(uid, by)
       if (who !== SERVICE) await quotas.check(draft.growth, before.growth)
       return changes

@@ -96,19 +96,6 @@ export const parseRules = (file: unknown) => {
     }
   }
 
-  const mightHold = (rule: Expression, { at, wildcards }: Spot, auth: Auth, now: number) => {
-    let looked = false
-    const look = () => {
-      looked = true
-      throw new Error('only the tree can tell')
-    }
-    try {
-      return rule({ auth, now, at, wildcards, look }) === true
-    } catch {
-      return looked
-    }
-  }
-
   const grants = async (kind: '.read' | '.write', auth: Auth, path: Path, now: number, look: Look) => {
     for (const spot of alongPath(path)) {
       const rule = spot.place[kind]
@@ -131,10 +118,7 @@ export const parseRules = (file: unknown) => {
   return {
     /** False when no rule can allow a write there, whatever is written and whatever the tree holds. */
     mightWrite: (auth: Auth, path: Path, now: number) =>
-      alongPath(path).some(spot => {
-        const rule = spot.place['.write']
-        return !!rule && mightHold(rule, spot, auth, now)
-      }),
+      grants('.write', auth, path, now, () => Promise.reject()).catch(() => true),
     mayRead: (auth: Auth, path: Path, now: number, look: Look) => grants('.read', auth, path, now, look),
     async mayWrite(auth: Auth, changes: { path: Path; value: Value | null }[], now: number, look: Look) {
       for (const { path, value } of changes) {
