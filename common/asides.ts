@@ -108,17 +108,14 @@ export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done
   readers[job](withoutThoughts(answer))
 
 /** Has the model of a conversation do such a job. */
-export const askAside = route(
-  '/chat/aside',
-  v.object({
-    ...Wanted,
-    provider: v.string(),
-    effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
-    language: v.picklist(LANGUAGES),
-    /** The person's day: what they said may speak of tomorrow. */
-    today: v.pipe(v.string(), v.isoDate()),
-    /** Others than the organisation's people read what comes of it. */
-    forOthers: v.optional(v.boolean()),
-    aside: Aside,
-  }),
-).answers<{ done: Done[keyof Done] }>()
+export const askAside = route('/chat/aside', {
+  ...Wanted,
+  provider: v.string(),
+  effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
+  language: v.picklist(LANGUAGES),
+  /** The person's day: what they said may speak of tomorrow. */
+  today: v.pipe(v.string(), v.isoDate()),
+  /** Others than the organisation's people read what comes of it. */
+  forOthers: v.optional(v.boolean()),
+  aside: Aside,
+}).answers<{ done: Done[keyof Done] }>()

@@ -15,21 +15,18 @@ export const ModelMessage = v.object({
 export type ModelMessage = v.InferOutput<typeof ModelMessage>
 
 /** A model's next turn: the whole of it, or with `stream` its pieces as server-sent events. */
-export const chat = route(
-  '/chat',
-  v.object({
-    stream: v.optional(v.boolean(), false),
-    ...Wanted,
-    provider: v.optional(v.string(), ''),
-    effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
-    tracker: v.optional(v.boolean(), false),
-    search: v.optional(v.boolean(), false),
-    threadId: v.optional(v.number()),
-    /** The knowledge project that the thread is linked to. */
-    projectId: v.optional(v.string()),
-    messages: v.pipe(v.array(ModelMessage), v.minLength(1)),
-  }),
-).answers<Completion>()
+export const chat = route('/chat', {
+  stream: v.optional(v.boolean(), false),
+  ...Wanted,
+  provider: v.optional(v.string(), ''),
+  effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
+  tracker: v.optional(v.boolean(), false),
+  search: v.optional(v.boolean(), false),
+  threadId: v.optional(v.number()),
+  /** The knowledge project that the thread is linked to. */
+  projectId: v.optional(v.string()),
+  messages: v.pipe(v.array(ModelMessage), v.minLength(1)),
+}).answers<Completion>()
 
 /** What an organisation wants of all its conversations, as a model reads it. */
 export const followed = (instructions: string) =>

@@ -63,22 +63,16 @@ export const complete = route(
 ).answers<Completion>()
 
 /** Looks something up for a program on somebody's own machine. */
-export const searchWeb = route(
-  '/v1/search',
-  v.object({ query: v.pipe(v.string(), v.trim(), v.minLength(1)) }),
-).answers<{
+export const searchWeb = route('/v1/search', { query: v.pipe(v.string(), v.trim(), v.minLength(1)) }).answers<{
   answer?: string
   results: { title: string; url: string; content: string }[]
 }>()
 
 /** A model's next turn, whole, in a conversation where it may call tools. */
-export const completeWithTools = route(
-  '/v1/chat/agent-completions',
-  v.object({
-    ...Wanted,
-    provider: v.string(),
-    max_tokens: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
-    tools: v.optional(v.array(Tool)),
-    messages: v.pipe(v.array(Turn), v.minLength(1)),
-  }),
-).answers<Completion>()
+export const completeWithTools = route('/v1/chat/agent-completions', {
+  ...Wanted,
+  provider: v.string(),
+  max_tokens: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
+  tools: v.optional(v.array(Tool)),
+  messages: v.pipe(v.array(Turn), v.minLength(1)),
+}).answers<Completion>()

@@ -124,10 +124,10 @@ export type ConciergeSnapshot = v.InferOutput<typeof Snapshot>
  * The concierge's answer, as lines that begin with "data:" and go on with a `ConciergeLine` as JSON. Something comes at least
  * every 15 seconds.
  */
-export const askConcierge = route(
-  '/concierge/ask',
-  v.object({ historico: v.pipe(v.array(Entry), v.minLength(1)), contexto: v.nullable(Snapshot) }),
-).answers<never>()
+export const askConcierge = route('/concierge/ask', {
+  historico: v.pipe(v.array(Entry), v.minLength(1)),
+  contexto: v.nullable(Snapshot),
+}).answers<never>()
 
 /** `msg` is for people; the same stands in `error` and `values` for whoever translates it. */
 export type ConciergeLine =
@@ -152,7 +152,6 @@ export interface ConciergeImage {
   fonte: string
 }
 
-export const searchImages = route(
-  '/concierge/image-search',
-  v.object({ termo: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(200)) }),
-).answers<{ imagens: ConciergeImage[] }>()
+export const searchImages = route('/concierge/image-search', {
+  termo: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(200)),
+}).answers<{ imagens: ConciergeImage[] }>()

@@ -6,7 +6,7 @@ import { route } from './route'
 const Code = v.pipe(v.string(), v.check(isRoomCode))
 
 /** Whether a room takes guests now. It needs no account. */
-export const checkRoom = route('/coop/room-check', v.object({ code: Code })).answers<{
+export const checkRoom = route('/coop/room-check', { code: Code }).answers<{
   hostOnline: boolean
   /** Nobody else has a place there now. */
   isFull?: true
@@ -17,13 +17,13 @@ export const checkRoom = route('/coop/room-check', v.object({ code: Code })).ans
  * Lets an account without an invitation ask the models in this room, as the guest of whoever leads it. The answer names the
  * participant whose guest it is: while that one is there, it may ask. A member is nobody's.
  */
-export const enterAsGuest = route('/coop/guest-enter', v.object({ code: Code })).answers<{ host?: string }>()
+export const enterAsGuest = route('/coop/guest-enter', { code: Code }).answers<{ host?: string }>()
 
 /** Makes a guest who has an e-mail and a password by now a member. Before they have, `asks` tells whether they may. */
-export const becomeMember = route('/coop/guest-upgrade', v.object({ asks: v.optional(v.boolean()) })).answers()
+export const becomeMember = route('/coop/guest-upgrade', { asks: v.optional(v.boolean()) }).answers()
 
 /** The people of the caller's organisation, without the caller. */
-export const listColleagues = route('/coop/company-members', v.object({})).answers<{
+export const listColleagues = route('/coop/company-members').answers<{
   /** Null for who belongs to none. */
   empresa: string | null
   membros: Colleague[]
@@ -36,10 +36,10 @@ export interface Colleague {
 }
 
 /** Asks a colleague into a room that the caller is in. */
-export const inviteColleague = route(
-  '/coop/invite',
-  v.object({ roomId: Code, uid: v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/)) }),
-).answers<{ ok: true }>()
+export const inviteColleague = route('/coop/invite', {
+  roomId: Code,
+  uid: v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/)),
+}).answers<{ ok: true }>()
 
 /** What a colleague's account holds of it, by the room's code. */
 export interface Invitation {
@@ -56,19 +56,16 @@ export const TEAM_CHATS = ['slack', 'teams', 'googlechat'] as const
 export type TeamChat = (typeof TEAM_CHATS)[number]
 
 /** For which chats this person's channel is known. Its address never comes back. */
-export const chatShareStatus = route('/chat-share/status', v.object({})).answers<{ apps: Record<TeamChat, boolean> }>()
+export const chatShareStatus = route('/chat-share/status').answers<{ apps: Record<TeamChat, boolean> }>()
 
 /** Keeps the incoming webhook of a channel; an empty one removes what was kept. */
-export const saveWebhook = route(
-  '/chat-share/save',
-  v.object({ plataforma: v.picklist(TEAM_CHATS), webhook: v.pipe(v.string(), v.trim(), v.maxLength(2000)) }),
-).answers()
+export const saveWebhook = route('/chat-share/save', {
+  plataforma: v.picklist(TEAM_CHATS),
+  webhook: v.pipe(v.string(), v.trim(), v.maxLength(2000)),
+}).answers()
 
-export const sendToChat = route(
-  '/chat-share/send',
-  v.object({
-    plataforma: v.picklist(TEAM_CHATS),
-    titulo: words(200),
-    texto: words(2000),
-  }),
-).answers()
+export const sendToChat = route('/chat-share/send', {
+  plataforma: v.picklist(TEAM_CHATS),
+  titulo: words(200),
+  texto: words(2000),
+}).answers()

@@ -1,4 +1,3 @@
-import * as v from 'valibot'
 import { text } from './field'
 import { route } from './route'
 
@@ -14,11 +13,11 @@ export interface Device {
 }
 
 /** The token is in this answer and nowhere else. */
-export const createDeviceToken = route('/me/device-token-create', v.object({ name: text(80) })).answers<{
+export const createDeviceToken = route('/me/device-token-create', { name: text(80) }).answers<{
   id: string
   token: string
 }>()
 
-export const listDeviceTokens = route('/me/device-tokens', v.object({})).answers<{ tokens: Device[] }>()
+export const listDeviceTokens = route('/me/device-tokens').answers<{ tokens: Device[] }>()
 
-export const revokeDeviceToken = route('/me/device-token-revoke', v.object({ id: text(40) })).answers()
+export const revokeDeviceToken = route('/me/device-token-revoke', { id: text(40) }).answers()

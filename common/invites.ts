@@ -14,16 +14,16 @@ export const Code = v.pipe(
 )
 
 /** Whether a code opens an account now. It is asked before there is one. */
-export const checkInvite = route('/invite-check', v.object({ code: Code })).answers<{ valid: boolean }>()
+export const checkInvite = route('/invite-check', { code: Code }).answers<{ valid: boolean }>()
 
 /** Gives the signed-in account the role and organisation of an invitation. */
-export const claimInvite = route('/claim-invite', v.object({ code: Code })).answers<{
+export const claimInvite = route('/claim-invite', { code: Code }).answers<{
   role: Role
   orgId: string | null
 }>()
 
 /** What the signed-in account may run, and which organisation; the role is empty without an accepted invitation. */
-export const bootstrap = route('/admin/bootstrap', v.object({})).answers<{
+export const bootstrap = route('/admin/bootstrap').answers<{
   admin: boolean
   role: Role | ''
   orgId?: string

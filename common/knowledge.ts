@@ -14,7 +14,7 @@ export interface KnowledgeProject {
   isOwn: boolean
 }
 
-export const listProjects = route('/projects/list', v.object({})).answers<{
+export const listProjects = route('/projects/list').answers<{
   projects: KnowledgeProject[]
   /** Whose new ones are: the organisation's or the person's own. */
   scope: 'org' | 'user'
@@ -29,10 +29,10 @@ const ProjectName = v.pipe(
   v.maxLength(120, 'O nome do projeto é longo demais.'),
 )
 
-export const createProject = route('/projects/create', v.object({ name: ProjectName })).answers<{ id: string }>()
-export const renameProject = route('/projects/rename', v.object({ projectId: ProjectId, name: ProjectName })).answers()
+export const createProject = route('/projects/create', { name: ProjectName }).answers<{ id: string }>()
+export const renameProject = route('/projects/rename', { projectId: ProjectId, name: ProjectName }).answers()
 /** The project goes, with all that it knows. */
-export const deleteProject = route('/projects/delete', v.object({ projectId: ProjectId })).answers()
+export const deleteProject = route('/projects/delete', { projectId: ProjectId }).answers()
 
 /** The base of one thread, by the id that the thread was created with, or that of a project. */
 const thread = { scope: v.literal('thread'), threadId: v.number() }
@@ -86,50 +86,44 @@ export const readAnalysis = route('/knowledge/doc', Document).answers<{ md: stri
 /** Everything that the base knows goes; a project itself stays. */
 export const clearKnowledge = route('/knowledge/delete', Base).answers()
 /** The same for each thread of the person who asks. */
-export const clearThreads = route('/knowledge/delete-threads', v.object({})).answers()
+export const clearThreads = route('/knowledge/delete-threads').answers()
 
 export const removeDocument = route('/knowledge/remove-doc', Document).answers()
 
 /** Puts a text that a person wrote in the place of a document's analysis. Answers draw on it from then on. */
-export const updateDocument = route(
-  '/knowledge/update-doc',
-  v.object({
-    ...project,
-    ...From,
-    docKey: DocKey,
-    md: v.pipe(
-      v.string(),
-      v.regex(/\S/, 'O conteúdo .md não pode ficar vazio.'),
-      v.maxLength(200_000, 'O texto da análise é longo demais.'),
-    ),
-  }),
-).answers<Saved<{ md: string }>>()
+export const updateDocument = route('/knowledge/update-doc', {
+  ...project,
+  ...From,
+  docKey: DocKey,
+  md: v.pipe(
+    v.string(),
+    v.regex(/\S/, 'O conteúdo .md não pode ficar vazio.'),
+    v.maxLength(200_000, 'O texto da análise é longo demais.'),
+  ),
+}).answers<Saved<{ md: string }>>()
 
 /** Shares what a thread knows with a project. `nodes` counts the project's concepts afterwards. */
-export const promoteKnowledge = route(
-  '/knowledge/promote',
-  v.object({ projectId: ProjectId, threadId: v.number() }),
-).answers<{ nodes: number; aviso?: string }>()
+export const promoteKnowledge = route('/knowledge/promote', { projectId: ProjectId, threadId: v.number() }).answers<{
+  nodes: number
+  aviso?: string
+}>()
 
 /** Copies documents with their knowledge into a project: those with the given keys, or all of them. */
-export const exportKnowledge = route(
-  '/knowledge/export',
-  v.object({
-    fromScope: v.picklist(['thread', 'project']),
-    fromThreadId: v.optional(v.number()),
-    fromProjectId: v.optional(ProjectId),
-    toProjectId: ProjectId,
-    docKeys: v.optional(v.pipe(v.array(DocKey), v.maxLength(10_000))),
-  }),
-).answers<{ nodes: number; edges: number; docs: number }>()
+export const exportKnowledge = route('/knowledge/export', {
+  fromScope: v.picklist(['thread', 'project']),
+  fromThreadId: v.optional(v.number()),
+  fromProjectId: v.optional(ProjectId),
+  toProjectId: ProjectId,
+  docKeys: v.optional(v.pipe(v.array(DocKey), v.maxLength(10_000))),
+}).answers<{ nodes: number; edges: number; docs: number }>()
 
-export const transferKnowledge = route(
-  '/knowledge/transfer',
-  v.object({ fromThreadId: v.number(), toThreadId: v.number() }),
-).answers<{ nodes: number; edges: number }>()
+export const transferKnowledge = route('/knowledge/transfer', {
+  fromThreadId: v.number(),
+  toThreadId: v.number(),
+}).answers<{ nodes: number; edges: number }>()
 
 /** What a project knows about a question, as text for a model; empty when nothing. */
-export const queryKnowledge = route('/knowledge/query', v.object({ ...project, query: words(1_000_000) })).answers<{
+export const queryKnowledge = route('/knowledge/query', { ...project, query: words(1_000_000) }).answers<{
   texto: string
 }>()
 
@@ -173,26 +167,23 @@ export type UploadLine = UploadProgress | UploadResult | Refused
  * Reads and analyses a document or a web page, and keeps what it learnt; with the scope "chat" nothing is kept. Answers with
  * one `UploadLine` after the other, each a line of JSON. Hanging up stops the work, unless it is being saved.
  */
-export const uploadDocument = route(
-  '/knowledge/upload',
-  v.object({
-    scope: v.picklist(['thread', 'project', 'chat']),
-    threadId: v.optional(v.number()),
-    projectId: v.optional(ProjectId),
-    filename: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(300, 'O nome do arquivo é longo demais.')),
-    mimeType: v.optional(words(200), ''),
-    /** The document's bytes in base64, or the address of a page that the service fetches itself. */
-    content: v.optional(v.string()),
-    url: v.optional(words(4000)),
-    /** The keys of documents in whose place it comes, such as older versions of it. */
-    replaces: v.optional(v.pipe(v.array(DocKey), v.maxLength(1000))),
-    /** What the person's own directives say about analyses. */
-    skillsTexto: v.optional(words(100_000)),
-    /** The language that people ask in. */
-    lang: v.fallback(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt'),
-    /** Stands in for the analysis that people read, such as the transcript of a conversation. */
-    docMd: v.optional(v.string()),
-    /** The most parts of the text that are analysed. */
-    maxChunks: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
-  }),
-).answers<UploadLine>()
+export const uploadDocument = route('/knowledge/upload', {
+  scope: v.picklist(['thread', 'project', 'chat']),
+  threadId: v.optional(v.number()),
+  projectId: v.optional(ProjectId),
+  filename: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(300, 'O nome do arquivo é longo demais.')),
+  mimeType: v.optional(words(200), ''),
+  /** The document's bytes in base64, or the address of a page that the service fetches itself. */
+  content: v.optional(v.string()),
+  url: v.optional(words(4000)),
+  /** The keys of documents in whose place it comes, such as older versions of it. */
+  replaces: v.optional(v.pipe(v.array(DocKey), v.maxLength(1000))),
+  /** What the person's own directives say about analyses. */
+  skillsTexto: v.optional(words(100_000)),
+  /** The language that people ask in. */
+  lang: v.fallback(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt'),
+  /** Stands in for the analysis that people read, such as the transcript of a conversation. */
+  docMd: v.optional(v.string()),
+  /** The most parts of the text that are analysed. */
+  maxChunks: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
+}).answers<UploadLine>()

@@ -2,34 +2,13 @@ import * as v from 'valibot'
 import { text, words } from './field'
 import { type Refused, route } from './route'
 
-/** One registered model API, as its owner and the page see it. Its key is never part of it. */
-export interface ModelProvider {
-  /** Unique among all APIs of the platform: requests name it. "local" is never one. */
-  id: string
-  label: string
-  /** "code" serves the coding screen alone. */
-  kind: 'chat' | 'image' | 'code'
-  /** The full address that requests go to; empty for whom the API is only lent to. */
-  baseUrl: string
-  protocol: 'openai-chat' | 'openai-image' | 'wan-dashscope'
-  models: string[]
-  defaultModel: string
+/** One registered model API, as its owner and the page see it: what that wrote down, but for the key. */
+export interface ModelProvider extends Required<Omit<v.InferOutput<typeof ApiRecord>, 'apiKey'>> {
   /** What a person uses who chose nothing. */
   isDefault: boolean
   /** The API listed its models itself, so that one which isn't among `models` is gone. */
   modelsComplete: boolean
-  /** False switches it off everywhere. */
-  active: boolean
-  /** An API of the platform that everybody may use; without it, only who runs the platform. */
-  shared: boolean
   hasKey: boolean
-  /** How the API is told to reason. */
-  thinking: 'none' | 'deepseek' | 'qwen'
-  /** It searches the web itself. */
-  nativeSearch: boolean
-  /** It takes pictures, by `visionModel` when that is set. */
-  vision: boolean
-  visionModel: string
   modelsCheckedAt?: number
   modelsRefreshedAt?: number
   /** Why the last look at the API's list failed, as a refusal says it. */
@@ -57,7 +36,7 @@ export interface AccountFeatures {
   promptForOthers: string
 }
 
-export const features = route('/me/features', v.object({})).answers<AccountFeatures>()
+export const features = route('/me/features').answers<AccountFeatures>()
 
 /** The AI chosen for a kind of work: a registry id, empty for no choice, and a model, empty for the API's standard one. */
 const AiModeChoice = v.object({
@@ -86,7 +65,7 @@ export interface ChoiceLevels {
   platform: Choices
 }
 
-export const choices = route('/me/aimodos-get', v.object({})).answers<ChoiceLevels>()
+export const choices = route('/me/aimodos-get').answers<ChoiceLevels>()
 export const saveChoices = route('/me/aimodos-save', ChoicesBody).answers()
 
 const ApiId = v.pipe(
@@ -111,6 +90,7 @@ const Model = v.union([
 
 /** Where a key goes. */
 export const ApiAddress = {
+  /** The full address that requests go to; empty for whom the API is only lent to. */
   baseUrl: v.pipe(
     v.string(),
     v.trim(),
@@ -128,6 +108,7 @@ export const ApiAddress = {
     ),
     '',
   ),
+  /** "code" serves the coding screen alone. */
   kind: v.optional(v.picklist(['chat', 'image', 'code']), 'chat'),
   protocol: v.optional(v.picklist(['openai-chat', 'openai-image', 'wan-dashscope'])),
 }
@@ -135,32 +116,39 @@ export const ApiAddress = {
 /** An API as its owner writes it down. */
 export const ApiRecord = v.object({
   ...ApiAddress,
+  /** Unique among all APIs of the platform: requests name it. "local" is never one. */
   id: ApiId,
   label: v.optional(text(80), ''),
   models: v.optional(v.pipe(v.array(Model), v.maxLength(MOST_MODELS, 'Esta API tem modelos demais.')), []),
   defaultModel: v.optional(text(200), ''),
+  /** False switches it off everywhere. */
   active: v.optional(v.boolean(), true),
+  /** An API of the platform that everybody may use; without it, only who runs the platform. */
   shared: v.optional(v.boolean(), false),
+  /** How the API is told to reason. */
   thinking: v.optional(v.picklist(['none', 'deepseek', 'qwen'])),
+  /** It searches the web itself. */
   nativeSearch: v.optional(v.boolean(), false),
+  /** It takes pictures, by `visionModel` when that is set. */
   vision: v.optional(v.boolean(), false),
   visionModel: v.optional(text(200), ''),
 })
 
-export const listApis = route('/me/llm-list', v.object({})).answers<{ providers: ModelProvider[] }>()
+export const listApis = route('/me/llm-list').answers<{ providers: ModelProvider[] }>()
 
 /** What an API says that was tried out. `aviso` says what still has to be done by hand. */
 export type Probed = { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
 
-export const Named = v.object({ id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) })
+const Named = { id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) }
 
-/** What changes the APIs that a person keeps. Those of the platform and of organisations have the same. */
-export const ownApis = {
+/** What changes the APIs that somebody keeps: a person, or whoever runs the platform or an organisation. */
+export const apisOf = (owner: 'me' | 'admin') => ({
   /** Tries an API out. Without a key the stored one of that id is used. */
-  probe: route('/me/llm-probe', v.object({ ...ApiAddress, id: v.optional(text(40), '') })).answers<Probed>(),
+  probe: route(`/${owner}/llm-probe`, { ...ApiAddress, id: v.optional(text(40), '') }).answers<Probed>(),
   /** Adds an API, or replaces the one that its owner calls by the same id. */
-  save: route('/me/llm-save', ApiRecord).answers(),
-  remove: route('/me/llm-delete', Named).answers(),
+  save: route(`/${owner}/llm-save`, ApiRecord).answers(),
+  remove: route(`/${owner}/llm-delete`, Named).answers(),
   /** The owner has seen what changed in the API's list of models. */
-  acknowledge: route('/me/llm-ack', Named).answers(),
-}
+  acknowledge: route(`/${owner}/llm-ack`, Named).answers(),
+})
+export const ownApis = apisOf('me')

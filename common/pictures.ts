@@ -28,22 +28,19 @@ const Side = v.pipe(v.number(), v.minValue(64), v.maxValue(3840))
  * Makes a picture from words. Its address is one of this service, open to whoever has it, for 24 hours. An API that takes
  * its time gives a task to ask about.
  */
-export const makePicture = route(
-  '/image',
-  v.object({
-    prompt: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(32_000, 'A descrição da imagem é longa demais.')),
-    /** Width and height in pixels, as 1280*1280. An API gets the nearest size that it takes. */
-    size: v.pipe(
-      v.optional(v.string(), '1024*1024'),
-      v.regex(/^\d+\*\d+$/),
-      v.transform(size => size.split('*').map(Number)),
-      v.tuple([Side, Side]),
-    ),
-    /** Empty: the first picture API of the account. */
-    provider: v.optional(v.string(), ''),
-    model: v.optional(words(200), ''),
-  }),
-).answers<{ imageUrl: string } | PictureTask>()
+export const makePicture = route('/image', {
+  prompt: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(32_000, 'A descrição da imagem é longa demais.')),
+  /** Width and height in pixels, as 1280*1280. An API gets the nearest size that it takes. */
+  size: v.pipe(
+    v.optional(v.string(), '1024*1024'),
+    v.regex(/^\d+\*\d+$/),
+    v.transform(size => size.split('*').map(Number)),
+    v.tuple([Side, Side]),
+  ),
+  /** Empty: the first picture API of the account. */
+  provider: v.optional(v.string(), ''),
+  model: v.optional(words(200), ''),
+}).answers<{ imageUrl: string } | PictureTask>()
 
 export const pictureStatus = route('/image-status', Task).answers<
   { status: 'RUNNING' | 'FAILED' } | { status: 'SUCCEEDED'; imageUrl: string }

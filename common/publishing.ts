@@ -19,23 +19,20 @@ export interface PublicThreadSnapshot {
 }
 
 /** Gives a thread a public copy, or its copy the present content. A thread has one, whichever device asks and how often. */
-export const publishThread = route(
-  '/public/thread-publish',
-  v.object({
-    /** The number that the thread was made with. */
-    threadId: words(40),
-    title: words(1000),
-    desc: words(5000),
-    updatedAt: words(100),
-    messages: v.array(PublicMessage),
-    /** Whether the thread has a copy already, as far as this device knows. */
-    renovar: v.boolean(),
-    token: v.nullable(Token),
-  }),
-).answers<{ token: string }>()
+export const publishThread = route('/public/thread-publish', {
+  /** The number that the thread was made with. */
+  threadId: words(40),
+  title: words(1000),
+  desc: words(5000),
+  updatedAt: words(100),
+  messages: v.array(PublicMessage),
+  /** Whether the thread has a copy already, as far as this device knows. */
+  renovar: v.boolean(),
+  token: v.nullable(Token),
+}).answers<{ token: string }>()
 
 /** The copy is gone once this is answered, also when there was none any more. */
-export const unpublishThread = route('/public/thread-unpublish', v.object({ token: Token })).answers()
+export const unpublishThread = route('/public/thread-unpublish', { token: Token }).answers()
 
 /** The one route that needs no account. */
-export const readPublicThread = route('/public/thread', v.object({ token: Token })).answers<PublicThreadSnapshot>()
+export const readPublicThread = route('/public/thread', { token: Token }).answers<PublicThreadSnapshot>()

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { route } from './route'
+import { route, type Taken } from './route'
 
 /** The project tools in which tasks can be made, each with what lets a person's service in. */
 export const TASK_CREDENTIALS = {
@@ -73,9 +73,9 @@ export interface TaskMeta {
   source: TaskSource
 }
 
-export const taskStatus = route('/task/status', v.object({})).answers<TaskStatus>()
-export const taskMeta = route('/task/meta', v.object({ provider })).answers<TaskMeta>()
-export const taskMembers = route('/task/board-members', v.object({ provider, boardId: Id })).answers<{
+export const taskStatus = route('/task/status').answers<TaskStatus>()
+export const taskMeta = route('/task/meta', { provider }).answers<TaskMeta>()
+export const taskMembers = route('/task/board-members', { provider, boardId: Id }).answers<{
   members: TaskPerson[]
 }>()
 
@@ -83,31 +83,28 @@ export const taskMembers = route('/task/board-members', v.object({ provider, boa
  * Makes a task. Refused with status 504 where nobody knows whether the tool has made it: any other refusal says that it
  * hasn't.
  */
-export const createTask = route(
-  '/task/create',
-  v.object({
-    provider,
-    listId: Id,
-    title: v.pipe(
-      v.string(),
-      v.transform(title => title.replace(/\s+/g, ' ').trim()),
-      v.minLength(1, 'Dê um título à task.'),
-      v.maxLength(250),
-    ),
-    desc: v.string(),
-    memberIds: v.pipe(v.array(Id), v.maxLength(20)),
-    due: v.optional(v.pipe(v.string(), v.isoDate())),
-  }),
-).answers<{ title: string; url: string }>()
-export type NewTask = Omit<v.InferOutput<typeof createTask.body>, 'provider'>
+export const createTask = route('/task/create', {
+  provider,
+  listId: Id,
+  title: v.pipe(
+    v.string(),
+    v.transform(title => title.replace(/\s+/g, ' ').trim()),
+    v.minLength(1, 'Dê um título à task.'),
+    v.maxLength(250),
+  ),
+  desc: v.string(),
+  memberIds: v.pipe(v.array(Id), v.maxLength(20)),
+  due: v.optional(v.pipe(v.string(), v.isoDate())),
+}).answers<{ title: string; url: string }>()
+export type NewTask = Omit<Taken<typeof createTask.body>, 'provider'>
 
 /** A tool, and what lets the service in: each has some of these. */
 export const TaskAccount = { provider, apiKey: Credential, token: Credential, domain: Credential, email: Credential }
 
 /** Connects the person's own account of a tool, once that has let the service in. */
-export const connectTasks = route('/task/connect', v.object(TaskAccount)).answers<{ username: string }>()
-export const disconnectTasks = route('/task/disconnect', v.object({ provider })).answers()
-export const preferTasks = route(
-  '/task/prefer',
-  v.object({ provider, use: v.picklist(['user', 'org'] satisfies TaskSource[]) }),
-).answers()
+export const connectTasks = route('/task/connect', TaskAccount).answers<{ username: string }>()
+export const disconnectTasks = route('/task/disconnect', { provider }).answers()
+export const preferTasks = route('/task/prefer', {
+  provider,
+  use: v.picklist(['user', 'org'] satisfies TaskSource[]),
+}).answers()

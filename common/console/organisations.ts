@@ -19,20 +19,16 @@ export interface Organisation {
   features: Switches
 }
 
-export const listOrganisations = route('/admin/org-list', v.object({})).answers<{ orgs: Organisation[] }>()
-export const createOrganisation = route(
-  '/admin/org-create',
-  v.object({ name: v.pipe(text(120), v.minLength(1, 'Digite o nome da empresa.')) }),
-).answers<{ orgId: string }>()
+export const listOrganisations = route('/admin/org-list').answers<{ orgs: Organisation[] }>()
+export const createOrganisation = route('/admin/org-create', {
+  name: v.pipe(text(120), v.minLength(1, 'Digite o nome da empresa.')),
+}).answers<{ orgId: string }>()
 /** `manteveSuperadmin`: the account runs the platform as before, and now this organisation too. */
-export const setOrganisationAdmin = route('/admin/org-set-admin', v.object({ orgId: Id, ...Named })).answers<
+export const setOrganisationAdmin = route('/admin/org-set-admin', { orgId: Id, ...Named }).answers<
   MaybeUnsure & { manteveSuperadmin?: boolean }
 >()
-export const setCeiling = route('/admin/org-set-ceiling', v.object({ orgId: Id, ceiling: Grants })).answers()
-export const setOrganisationFeatures = route(
-  '/admin/org-set-features',
-  v.object({ orgId: Id, features: Switches }),
-).answers()
+export const setCeiling = route('/admin/org-set-ceiling', { orgId: Id, ceiling: Grants }).answers()
+export const setOrganisationFeatures = route('/admin/org-set-features', { orgId: Id, features: Switches }).answers()
 
 /** What each role may use within an organisation. */
 export interface RoleProfiles extends Limited {
@@ -40,25 +36,28 @@ export interface RoleProfiles extends Limited {
   roleGrants: Partial<Record<Role, Grants>>
   roleFeatures: Partial<Record<Role, Switches>>
 }
-export const roleProfiles = route('/admin/org-role-get', v.object(Scope)).answers<RoleProfiles & { orgId: string }>()
-export const saveRoleProfile = route(
-  '/admin/org-role-save',
-  v.object({ orgId: Id, role: v.picklist(ROLES), grants: Grants, features: Switches }),
-).answers()
+export const roleProfiles = route('/admin/org-role-get', Scope).answers<RoleProfiles & { orgId: string }>()
+export const saveRoleProfile = route('/admin/org-role-save', {
+  orgId: Id,
+  role: v.picklist(ROLES),
+  grants: Grants,
+  features: Switches,
+}).answers()
 
 /** The team account of a project tool, which an organisation gives to its people. */
-export const integrationStatus = route(
-  '/admin/org-integration-status',
-  v.object({ orgId: Id, provider: TaskAccount.provider }),
-).answers<{
+export const integrationStatus = route('/admin/org-integration-status', {
+  orgId: Id,
+  provider: TaskAccount.provider,
+}).answers<{
   connected: boolean
   username: string
 }>()
 /** Connects the account once the tool has let the service in, or with `remove` ends the connection. */
-export const setIntegration = route(
-  '/admin/org-set-integration',
-  v.object({ ...TaskAccount, orgId: Id, remove: v.optional(v.boolean(), false) }),
-).answers<{ username: string }>()
+export const setIntegration = route('/admin/org-set-integration', {
+  ...TaskAccount,
+  orgId: Id,
+  remove: v.optional(v.boolean(), false),
+}).answers<{ username: string }>()
 
 export const TEAM_SIZES = ['', '1-10', '11-50', '51-200', '201-1000', '1000+'] as const
 
@@ -71,19 +70,20 @@ const Profile = {
 }
 export type OrganisationProfile = v.InferOutput<v.ObjectSchema<typeof Profile, undefined>>
 
-export const readProfile = route('/admin/org-profile-get', v.object(Scope)).answers<{
+export const readProfile = route('/admin/org-profile-get', Scope).answers<{
   nome: string
   perfil: OrganisationProfile
 }>()
-export const saveProfile = route('/admin/org-profile-save', v.object({ ...Profile, ...Scope, ...From })).answers<
+export const saveProfile = route('/admin/org-profile-save', { ...Profile, ...Scope, ...From }).answers<
   Saved<OrganisationProfile>
 >()
 
 /** Writes a first version of the instructions, from the profile and the organisation's site. Nothing is saved. */
-export const suggestInstructions = route(
-  '/admin/org-profile-suggest',
-  v.object({ ...Profile, ...Scope, nome: v.optional(text(120), '') }),
-).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & Refused)>()
+export const suggestInstructions = route('/admin/org-profile-suggest', {
+  ...Profile,
+  ...Scope,
+  nome: v.optional(text(120), ''),
+}).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & Refused)>()
 
 /** The instructions that every conversation follows: an organisation's own, or the platform's for those without. */
 export interface Instructions {
@@ -92,7 +92,7 @@ export interface Instructions {
   ativo: boolean
 }
 
-export const readInstructions = route('/admin/prompt-get', v.object(Scope)).answers<
+export const readInstructions = route('/admin/prompt-get', Scope).answers<
   Instructions & {
     /** "plataforma", or the organisation's id. */
     escopo: string
@@ -100,12 +100,9 @@ export const readInstructions = route('/admin/prompt-get', v.object(Scope)).answ
     herdado: string
   }
 >()
-export const saveInstructions = route(
-  '/admin/prompt-save',
-  v.object({
-    ...Scope,
-    ...From,
-    texto: v.pipe(v.string(), v.maxLength(4000, 'Máximo de 4000 caracteres.')),
-    ativo: v.boolean(),
-  }),
-).answers<Saved<Instructions> & { tamanho?: number; ativo?: boolean }>()
+export const saveInstructions = route('/admin/prompt-save', {
+  ...Scope,
+  ...From,
+  texto: v.pipe(v.string(), v.maxLength(4000, 'Máximo de 4000 caracteres.')),
+  ativo: v.boolean(),
+}).answers<Saved<Instructions> & { tamanho?: number; ativo?: boolean }>()

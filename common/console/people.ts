@@ -26,7 +26,7 @@ export interface MemberEntry {
   onboard: Record<string, unknown> | null
 }
 
-export const listUsers = route('/admin/users', v.object({})).answers<{ users: MemberEntry[] }>()
+export const listUsers = route('/admin/users').answers<{ users: MemberEntry[] }>()
 
 /** What somebody used today and in the last 7 days, by API; `image` counts pictures. */
 export interface UserUsage {
@@ -35,16 +35,17 @@ export interface UserUsage {
   /** What these APIs are called; the person's own ones stand together under `OWN_APIS`. */
   nomes: Record<string, string>
 }
-export const userUsage = route('/admin/user-usage', v.object({ uid: Id })).answers<UserUsage>()
+export const userUsage = route('/admin/user-usage', { uid: Id }).answers<UserUsage>()
 
-export const setUserGrants = route('/admin/user-set-grants', v.object({ uid: Id, grants: Grants })).answers()
-export const setUserFeatures = route('/admin/user-set-features', v.object({ uid: Id, features: Switches })).answers()
-export const setUserRole = route(
-  '/admin/user-set-role',
-  v.object({ uid: Id, role: v.picklist(ROLES), orgId: v.nullish(Id, null) }),
-).answers()
-export const disableUser = route('/admin/user-disable', v.object({ uid: Id, disabled: v.boolean() })).answers()
-export const addSuperadmin = route('/admin/superadmin-add', v.object(Named)).answers<MaybeUnsure>()
+export const setUserGrants = route('/admin/user-set-grants', { uid: Id, grants: Grants }).answers()
+export const setUserFeatures = route('/admin/user-set-features', { uid: Id, features: Switches }).answers()
+export const setUserRole = route('/admin/user-set-role', {
+  uid: Id,
+  role: v.picklist(ROLES),
+  orgId: v.nullish(Id, null),
+}).answers()
+export const disableUser = route('/admin/user-disable', { uid: Id, disabled: v.boolean() }).answers()
+export const addSuperadmin = route('/admin/superadmin-add', Named).answers<MaybeUnsure>()
 
 export interface InviteEntry {
   code: string
@@ -56,16 +57,13 @@ export interface InviteEntry {
   email?: string
 }
 
-export const listInvites = route('/admin/invites', v.object({})).answers<{ invites: InviteEntry[] }>()
+export const listInvites = route('/admin/invites').answers<{ invites: InviteEntry[] }>()
 
 /** Makes a code that was typed, or one for an address. */
-export const createInvite = route(
-  '/admin/invite-create',
-  v.object({
-    code: v.optional(Code),
-    role: v.optional(v.picklist(ROLES), 'member'),
-    orgId: v.nullish(Id, null),
-    email: v.optional(Email),
-  }),
-).answers<{ code: string }>()
-export const revokeInvite = route('/admin/invite-revoke', v.object({ code: Code, active: v.boolean() })).answers()
+export const createInvite = route('/admin/invite-create', {
+  code: v.optional(Code),
+  role: v.optional(v.picklist(ROLES), 'member'),
+  orgId: v.nullish(Id, null),
+  email: v.optional(Email),
+}).answers<{ code: string }>()
+export const revokeInvite = route('/admin/invite-revoke', { code: Code, active: v.boolean() }).answers()

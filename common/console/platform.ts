@@ -7,11 +7,10 @@ import {
   type AiModeChoice,
   ApiAddress,
   ApiRecord,
+  apisOf,
   type Choices,
   ChoicesBody,
   type ModelProvider,
-  Named,
-  ownApis,
 } from '../models'
 import { route } from '../route'
 import { Id, Scope } from './scope'
@@ -21,7 +20,7 @@ export interface Limited {
   features: { id: string; label: string }[]
   provedores: Pick<ModelProvider, 'id' | 'label' | 'kind'>[]
 }
-export const listFeatures = route('/admin/features-list', v.object({})).answers<Limited>()
+export const listFeatures = route('/admin/features-list').answers<Limited>()
 
 /** Stands in figures for all APIs that people added for themselves. No API has this id. */
 export const OWN_APIS = '*'
@@ -41,39 +40,33 @@ export interface Metrics {
   /** What the APIs among these figures are called. */
   nomes: Record<string, string>
 }
-export const readMetrics = route('/admin/metrics', v.object(Scope)).answers<Metrics>()
+export const readMetrics = route('/admin/metrics', Scope).answers<Metrics>()
 
 /** An HTML page. */
-export const readDocumentation = route(
-  '/admin/documentation',
-  v.object({ lang: v.optional(v.string(), 'pt') }),
-).answers<never>()
+export const readDocumentation = route('/admin/documentation', { lang: v.optional(v.string(), 'pt') }).answers<never>()
 
 /** How many messages anybody may send in a day, to all APIs together. */
-export const readSettings = route('/admin/settings', v.object({})).answers<{ dailyMessages: number }>()
-export const saveSettings = route(
-  '/admin/settings-save',
-  v.object({
-    dailyMessages: v.pipe(
-      v.number(),
-      v.integer(),
-      v.minValue(1),
-      v.maxValue(100_000, 'O limite vai até 100.000 mensagens.'),
-    ),
-  }),
-).answers()
+export const readSettings = route('/admin/settings').answers<{ dailyMessages: number }>()
+export const saveSettings = route('/admin/settings-save', {
+  dailyMessages: v.pipe(
+    v.number(),
+    v.integer(),
+    v.minValue(1),
+    v.maxValue(100_000, 'O limite vai até 100.000 mensagens.'),
+  ),
+}).answers()
 
 /** What a role may use where nothing else says so. */
-export const readRoleFeatures = route('/admin/role-features-get', v.object({})).answers<
+export const readRoleFeatures = route('/admin/role-features-get').answers<
   Pick<Limited, 'features'> & { roleFeatures: Partial<Record<Role, Switches>> }
 >()
-export const saveRoleFeatures = route(
-  '/admin/role-features-save',
-  v.object({ role: v.picklist(ROLES), features: Switches }),
-).answers()
+export const saveRoleFeatures = route('/admin/role-features-save', {
+  role: v.picklist(ROLES),
+  features: Switches,
+}).answers()
 
 /** The platform's APIs from the environment, by id, with whether they have a key. */
-export const keyStatus = route('/admin/key-status', v.object({})).answers<Record<string, boolean>>()
+export const keyStatus = route('/admin/key-status').answers<Record<string, boolean>>()
 
 export const SEARCH_KINDS = ['tavily', 'keenable'] as const
 
@@ -87,52 +80,39 @@ export interface SearchProvider {
   active: boolean
   hasKey: boolean
 }
-export const listSearch = route('/admin/search-list', v.object({})).answers<{ providers: SearchProvider[] }>()
-export const saveSearch = route(
-  '/admin/search-save',
-  v.object({
-    id: ApiRecord.entries.id,
-    kind: v.picklist(SEARCH_KINDS),
-    label: v.optional(text(80), ''),
-    order: v.optional(v.pipe(v.number(), v.integer(), v.minValue(-1e6), v.maxValue(1e6)), 0),
-    active: v.optional(v.boolean(), true),
-    apiKey: ApiAddress.apiKey,
-  }),
-).answers()
-export const deleteSearch = route('/admin/search-delete', v.object({ id: Id })).answers()
+export const listSearch = route('/admin/search-list').answers<{ providers: SearchProvider[] }>()
+export const saveSearch = route('/admin/search-save', {
+  id: ApiRecord.entries.id,
+  kind: v.picklist(SEARCH_KINDS),
+  label: v.optional(text(80), ''),
+  order: v.optional(v.pipe(v.number(), v.integer(), v.minValue(-1e6), v.maxValue(1e6)), 0),
+  active: v.optional(v.boolean(), true),
+  apiKey: ApiAddress.apiKey,
+}).answers()
+export const deleteSearch = route('/admin/search-delete', { id: Id }).answers()
 
 /** The APIs of the platform, or of the caller's organisation, which also has the platform's shared ones. */
-export const listPlatformApis = route('/admin/llm-list', v.object(Scope)).answers<{
+export const listPlatformApis = route('/admin/llm-list', Scope).answers<{
   scope: 'platform' | 'org'
   providers: ModelProvider[]
   inherited: ModelProvider[]
 }>()
-export const platformApis: typeof ownApis = {
-  probe: route('/admin/llm-probe', ownApis.probe.body).answers(),
-  save: route('/admin/llm-save', ApiRecord).answers(),
-  remove: route('/admin/llm-delete', Named).answers(),
-  acknowledge: route('/admin/llm-ack', Named).answers(),
-}
+export const platformApis = apisOf('admin')
 
-export const readPlatformChoices = route('/admin/aimodos-get', v.object(Scope)).answers<
-  Record<keyof Choices, AiModeChoice>
->()
+export const readPlatformChoices = route('/admin/aimodos-get', Scope).answers<Record<keyof Choices, AiModeChoice>>()
 export const savePlatformChoices = route('/admin/aimodos-save', ChoicesBody).answers()
 
 /** The tool servers that people get by themselves: everybody's, and those of one organisation. */
-export const readDistribution = route('/admin/mcp-get', v.object(Scope)).answers<{
+export const readDistribution = route('/admin/mcp-get', Scope).answers<{
   global: DistributedServer[]
   org: DistributedServer[]
   orgId: string | null
 }>()
-export const saveDistribution = route(
-  '/admin/mcp-set',
-  v.object({
-    ...Scope,
-    scope: v.picklist(['global', 'org']),
-    servers: v.pipe(v.array(DistributedServer), v.maxLength(50, 'São servidores demais: o limite é 50.')),
-  }),
-).answers<{ servers: DistributedServer[] }>()
+export const saveDistribution = route('/admin/mcp-set', {
+  ...Scope,
+  scope: v.picklist(['global', 'org']),
+  servers: v.pipe(v.array(DistributedServer), v.maxLength(50, 'São servidores demais: o limite é 50.')),
+}).answers<{ servers: DistributedServer[] }>()
 
 /** How big and how useful the knowledge bases of projects are. */
 export interface KnowledgeSummary {
@@ -148,6 +128,6 @@ export interface KnowledgeSummary {
   lastHitAt?: string
   updatedAt?: string
 }
-export const knowledgeSummary = route('/admin/knowledge-summary', v.object({})).answers<{
+export const knowledgeSummary = route('/admin/knowledge-summary').answers<{
   projects: KnowledgeSummary[]
 }>()

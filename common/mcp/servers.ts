@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { text } from '../field'
+import { text, words } from '../field'
 import { route } from '../route'
 
 /** Programs that a distributed server may be started with on people's machines. */
@@ -14,8 +14,8 @@ export const DistributedServer = v.object({
   nome: v.pipe(text(80), v.minLength(1, 'Dê um nome ao servidor.')),
   descricao: v.optional(text(300), ''),
   command: v.optional(text(40), ''),
-  args: v.optional(v.pipe(v.array(v.pipe(v.string(), v.maxLength(1000))), v.maxLength(50)), []),
-  env: v.optional(v.record(v.pipe(v.string(), v.maxLength(100)), v.pipe(v.string(), v.maxLength(4000))), {}),
+  args: v.optional(v.pipe(v.array(words(1000)), v.maxLength(50)), []),
+  env: v.optional(v.record(words(100), words(4000)), {}),
   url: v.optional(text(2000), ''),
 })
 export type DistributedServer = v.InferOutput<typeof DistributedServer>
@@ -27,7 +27,7 @@ export interface GivenServer extends DistributedServer {
 }
 
 /** What the platform and the person's organisation give them. */
-export const distributedServers = route('/me/mcp-list', v.object({})).answers<{ servers: GivenServer[] }>()
+export const distributedServers = route('/me/mcp-list').answers<{ servers: GivenServer[] }>()
 
 /** A cloud server of the person's own, as their devices share it. A removal is an entry too, or another device would bring it back. */
 const OwnServer = v.object({
@@ -35,7 +35,7 @@ const OwnServer = v.object({
   url: text(2000),
   descricao: v.optional(text(1000), ''),
   enabled: v.optional(v.boolean(), true),
-  token: v.optional(v.pipe(v.string(), v.maxLength(16_000))),
+  token: v.optional(words(16_000)),
   /** When it was added last, in ms. Of this and a removal the later one holds. */
   addedAt: v.optional(v.number()),
   /** When it was removed, in ms. */
@@ -45,8 +45,7 @@ export type OwnServer = v.InferOutput<typeof OwnServer>
 /** The same as another program gives it, with the key to it. */
 export type SharedServer = v.InferInput<typeof OwnServer>
 
-export const readOwnServers = route('/me/mcp-nuvem-get', v.object({})).answers<{ lista?: OwnServer[] }>()
-export const saveOwnServers = route(
-  '/me/mcp-nuvem-set',
-  v.object({ lista: v.pipe(v.array(OwnServer), v.maxLength(200)) }),
-).answers()
+export const readOwnServers = route('/me/mcp-nuvem-get').answers<{ lista?: OwnServer[] }>()
+export const saveOwnServers = route('/me/mcp-nuvem-set', {
+  lista: v.pipe(v.array(OwnServer), v.maxLength(200)),
+}).answers()

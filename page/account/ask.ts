@@ -1,5 +1,4 @@
-import type { GenericSchema, InferInput } from 'valibot'
-import type { Refused, Route } from '../../common/route'
+import type { Form, Given, Refused, Route } from '../../common/route'
 import { failure, t } from '../kernel/language'
 import { getAuthHeader, reached } from './hosted'
 import { edition } from './settings'
@@ -19,9 +18,9 @@ export const refusalText = (body: Partial<Refused> | null | undefined): string |
 export const offline = () => failure('Falha de conexão. Verifique sua internet.')
 
 /** Like `fetch`, for answers that are read as they come, and for callers that tell refusals apart by themselves. */
-export const fetchRoute = async <Body extends GenericSchema>(
+export const fetchRoute = async <Body extends Form>(
   { path }: Route<Body>,
-  body: InferInput<Body>,
+  body: Given<Body>,
   { signal, timeout, guard }: Options = {},
 ): Promise<Response> => {
   if (!edition.backend) throw failure('Backend não configurado. Defina BACKEND_URL em state')
@@ -49,9 +48,9 @@ export const fetchRoute = async <Body extends GenericSchema>(
  * Asks the service for the signed-in person. Fails with a text for them, whatever went wrong; only a request that `signal`
  * stopped fails with the signal's own reason.
  */
-export const ask = async <Body extends GenericSchema, Answer>(
+export const ask = async <Body extends Form, Answer>(
   route: Route<Body, Answer>,
-  body: InferInput<Body>,
+  body: Given<Body>,
   options?: Options,
 ): Promise<Answer> => {
   const answer = await fetchRoute(route, body, options)

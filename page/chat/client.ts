@@ -1,4 +1,3 @@
-import type { GenericSchema, InferInput } from 'valibot'
 import { type Aside, askAside as asideRoute, type Done, doneIn, questionOf } from '../../common/asides'
 import { chat } from '../../common/chat'
 import { complaintIn, wordsOf } from '../../common/complaint'
@@ -6,7 +5,7 @@ import type { Completion } from '../../common/completions'
 import { type Body, newForms } from '../../common/forms'
 import { orStopped, pause } from '../../common/pause'
 import { completionIn, wordsIn } from '../../common/reply'
-import type { Route } from '../../common/route'
+import type { Form, Given, Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
 import { fetchRoute, offline } from '../account/ask'
 import { fbAuthAvailable } from '../account/hosted'
@@ -87,9 +86,9 @@ export const askOwnServer = async (body: Body, request: ModelRequest, signal: Ab
 }
 
 /** Asks the service for what a model makes of a thread. Nothing of a Vault thread leaves here, whatever is selected. */
-export const askCloud = async <Body extends GenericSchema>(
+export const askCloud = async <Body extends Form>(
   route: Route<Body>,
-  body: InferInput<Body>,
+  body: Given<Body>,
   request: ModelRequest,
   signal: AbortSignal,
 ) => accepted(await fetchRoute(route, body, { signal, guard: () => mayLeave(request) }), request)

@@ -1,7 +1,7 @@
-import type { InferInput } from 'valibot'
 import { parsed } from '../../common/json'
 import { type UploadLine, type UploadProgress, type UploadResult, uploadDocument } from '../../common/knowledge'
 import { linesIn, textIn } from '../../common/lines'
+import type { Given } from '../../common/route'
 import { offline, refusalText } from '../account/ask'
 import { newSilence } from '../account/silence'
 import { askCloud } from '../chat/client'
@@ -44,13 +44,13 @@ const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Prom
 
 /** Has the service analyse a document or a page. Work that says nothing for too long is given up. */
 export const upload = async (
-  body: Omit<InferInput<typeof uploadDocument.body>, 'lang'>,
+  body: Omit<Given<typeof uploadDocument.body>, 'lang'>,
   request: ModelRequest,
   { signal, tell }: { signal: AbortSignal; tell: (progress: UploadProgress) => void },
 ): Promise<UploadResult> => {
   const quiet = newSilence(silent)
   try {
-    const lang = (services.coop?.hostLang() ?? state.i18nLang) as InferInput<typeof uploadDocument.body>['lang']
+    const lang = (services.coop?.hostLang() ?? state.i18nLang) as Given<typeof uploadDocument.body>['lang']
     const skillsTexto = skillsDiretivaParaAnalise('analise') || undefined
     const asked = { skillsTexto, ...body, lang }
     const send = async (): Promise<Response> => {

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import type { HttpBindings } from '@hono/node-server'
 import { type Context, Hono } from 'hono'
 import * as v from 'valibot'
-import type { Route } from '../../common/route'
+import type { Form, Route, Taken } from '../../common/route'
 import type { Access } from '../access'
 import type { LiveDatabase } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
@@ -72,7 +72,7 @@ const notLetIn = (isGuest: boolean, isForGuests = false) =>
 /** Conditional, so that it is settled by the route alone: what a handler returns is then checked, and never inferred from. */
 export type Handler<R extends Route, Person = Caller> =
   R extends Route<infer Body, infer Answer>
-    ? (input: v.InferOutput<Body>, caller: Person, context: Asked) => Answer | Response | Promise<Answer | Response>
+    ? (input: Taken<Body>, caller: Person, context: Asked) => Answer | Response | Promise<Answer | Response>
     : never
 
 const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
@@ -96,15 +96,16 @@ const receive = (request: IncomingMessage, limit: number) =>
     request.once('error', fail)
   })
 
-const readBody = async <Body extends v.GenericSchema>(c: Asked, body: Body, limit: number) => {
+const readBody = async <Body extends Form>(c: Asked, body: Body, limit: number) => {
   // Not by `c.req`, which would keep it until the answer is done.
   const pieces = await receive(c.env.incoming, limit)
   const given = await parsedInPieces(pieces).catch(() => {
     throw tooLarge()
   })
-  const read = v.safeParse(body, given, { message: unclear.message })
+  const schema = body.kind === 'schema' ? (body as v.GenericSchema) : v.object(body as v.ObjectEntries)
+  const read = v.safeParse(schema, given, { message: unclear.message })
   if (!read.success) throw new Refusal(400, read.issues[0].message)
-  return read.output
+  return read.output as Taken<Body>
 }
 
 /** Does what a route of `common/` promises, for a signed-in person. It may also give a response of its own. */
@@ -132,10 +133,10 @@ export const post = <R extends Route>(
   })
 
 /** The same for anybody, with an account or without. */
-export const postForAll = <Body extends v.GenericSchema>(
+export const postForAll = <Body extends Form>(
   { app }: Backend,
   { path, body }: Route<Body>,
-  handle: (input: v.InferOutput<Body>, context: Asked) => Promise<Response>,
+  handle: (input: Taken<Body>, context: Asked) => Promise<Response>,
 ) =>
   app.post(path, async c => {
     // A page of another origin can send other types without asking the browser first, and use up a network's tries.

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import type * as v from 'valibot'
 import { type UploadLine, type UploadProgress, uploadDocument } from '../../common/knowledge'
+import type { Taken } from '../../common/route'
 import { Refusal } from '../api/refusal'
 import { asRefusal, type Backend, type Caller, post } from '../api/route'
 import { answering } from '../memory'
@@ -16,7 +16,7 @@ import { readText } from './reading'
 import { study } from './study'
 import { fetchPage } from './web-page'
 
-type Upload = v.InferOutput<(typeof uploadDocument)['body']>
+type Upload = Taken<typeof uploadDocument.body>
 
 /** Room for 12 MB of a document in base64. */
 const LIMIT = 20 * 1024 * 1024

@@ -1,5 +1,5 @@
-import type * as v from 'valibot'
 import { listApis, ownApis } from '../../common/models'
+import type { Taken } from '../../common/route'
 import { type Backend, type Caller, orRefused, post } from '../api/route'
 import { checkKey, listModels } from './catalogue'
 import type { Models } from './offer'
@@ -10,7 +10,7 @@ import type { Owner } from './registry'
 export const CATALOGUE_LIMIT = 512 * 1024
 
 /** Tries an API out, with the key that its owner typed or has stored for it. */
-export const probe = ({ registry, outside }: Models, owner: Owner, asked: v.InferOutput<typeof ownApis.probe.body>) =>
+export const probe = ({ registry, outside }: Models, owner: Owner, asked: Taken<typeof ownApis.probe.body>) =>
   orRefused(async () => {
     const api = completed(asked)
     const key = api.apiKey || (await registry.keyFor(owner, api.id, api.baseUrl))

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import type { SEARCH_KINDS, SearchProvider, saveSearch } from '../../common/console/platform'
+import type { Taken } from '../../common/route'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 import { report } from '../log'
@@ -84,7 +85,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
       return (await rows()).map(({ key, ...one }) => ({ ...one, hasKey: !!key }))
     },
     /** Without a key, the one before stays, unless it was another vendor's. */
-    async save({ id, kind, label, order, active, apiKey }: v.InferOutput<(typeof saveSearch)['body']>) {
+    async save({ id, kind, label, order, active, apiKey }: Taken<typeof saveSearch.body>) {
       await store.execute(
         `insert into search_services values (?1, ?2, ?3, ?4, ?5, ?6) on conflict (id) do update set
           sealed_key = coalesce(?6, iif(kind = ?2, sealed_key, null)), kind = ?2, label = ?3, place = ?4, active = ?5`,

@@ -15,16 +15,17 @@ export const contract = (): Plugin => ({
     handler(code) {
       const changes: { start: number; end: number; text: string }[] = []
       // biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
-      const walk = (node: any) => {
-        if (!node || typeof node !== 'object' || /Function/.test(node.type)) return
+      const walk = (node: any, isLater: boolean) => {
+        if (!node || typeof node !== 'object') return
         if (node.type === 'CallExpression' && node.callee.name === 'route') {
-          changes.push({ ...node.arguments[1], text: 'undefined' })
+          for (const body of node.arguments.slice(1)) changes.push({ ...body, text: 'undefined' })
           return
         }
-        if (node.type === 'CallExpression') changes.push({ start: node.start, end: node.start, text: '/*@__PURE__*/ ' })
-        for (const part of Object.values(node)) walk(part)
+        if (node.type === 'CallExpression' && !isLater)
+          changes.push({ start: node.start, end: node.start, text: '/*@__PURE__*/ ' })
+        for (const part of Object.values(node)) walk(part, isLater || /Function/.test(node.type))
       }
-      walk(parseAst(code, { lang: 'ts' }))
+      walk(parseAst(code, { lang: 'ts' }), false)
       changes.sort((a, b) => b.start - a.start)
       for (const { start, end, text } of changes) code = code.slice(0, start) + text + code.slice(end)
       return { code, map: null }

@@ -1,6 +1,5 @@
-import type { GenericSchema, InferInput } from 'valibot'
 import { PLATFORM } from '../../../common/console/scope'
-import type { Route } from '../../../common/route'
+import type { Form, Given, Route } from '../../../common/route'
 import { ask } from '../../account/ask'
 import { attempt } from '../../account/source'
 import { t } from '../../kernel/language'
@@ -30,9 +29,9 @@ const underWay = new Map<string, Promise<unknown>>()
  * Changes something through the service, where that is allowed. Who clicks again while the network is slow changes it once.
  * Whoever runs another place by now than this page shows changes nothing: it would land there.
  */
-export const change = async <Body extends GenericSchema, Answer>(
+export const change = async <Body extends Form, Answer>(
   route: Route<Body, Answer>,
-  body: InferInput<Body>,
+  body: Given<Body>,
 ): Promise<Answer> => {
   refuseWhileLooking()
   const place = state.adminRole === 'superadmin' ? PLATFORM : state.adminOrg
