@@ -24,6 +24,12 @@ interface Paragraph extends Style {
   text: string
 }
 
+const takeListPlace = (style: Style, name: string, value: string) => {
+  if (name === 'numPr') style.list ??= { id: '', depth: 0 }
+  else if (name === 'ilvl' && style.list) style.list.depth = Number(value)
+  else if (name === 'numId' && style.list) style.list.id = value
+}
+
 const paragraphStyles = async (pack: Package) => {
   const styles = new Map<string, Style>()
   let style: Style = {}
@@ -32,9 +38,7 @@ const paragraphStyles = async (pack: Package) => {
       const value = attributes['w:val']
       if (name === 'style') styles.set(attributes['w:styleId'], (style = {}))
       else if (name === 'outlineLvl') style.isHeading = true
-      else if (name === 'numPr') style.list = { id: '', depth: 0 }
-      else if (name === 'numId' && style.list) style.list.id = value
-      else if (name === 'ilvl' && style.list) style.list.depth = Number(value)
+      else takeListPlace(style, name, value)
     },
   })
   return styles
@@ -52,7 +56,6 @@ interface Context {
 const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string): Promise<string> => {
   let out = ''
   let size = 0
-  let skipped = 0
   let inText = false
   let wasLine = false
   let note = ''
@@ -76,11 +79,11 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
   }
 
   await walkXml(pack.read(part), {
+    skip: SKIPPED,
     open(name, attributes) {
       const value = attributes['w:val']
       const paragraph = paragraphs.at(-1)
-      if (SKIPPED.has(name)) skipped++
-      if (skipped) return
+      if (paragraph) takeListPlace(paragraph, name, value)
       if (name === 'p') paragraphs.push({ text: '' })
       else if (name === 't') inText = true
       else if (name === 'tab' && !attributes['w:pos']) add('\t')
@@ -89,9 +92,6 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       else if (name === 'footnoteReference' || name === 'endnoteReference')
         add(`[${notes.set(name.replace('Reference', attributes['w:id']), '').size}]`)
       else if (name === 'pStyle' && paragraph) Object.assign(paragraph, structuredClone(styles.get(value)))
-      else if (name === 'numPr' && paragraph) paragraph.list ??= { id: '', depth: 0 }
-      else if (name === 'ilvl' && paragraph?.list) paragraph.list.depth = Number(value)
-      else if (name === 'numId' && paragraph?.list) paragraph.list.id = value
       else if (name === 'tr') rows.push([])
       else if (name === 'tc') rows.at(-1)?.push('')
       else if (name === 'footnote' || name === 'endnote') {
@@ -100,12 +100,10 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
       }
     },
     text(text) {
-      if (inText && !skipped) add(text)
+      if (inText) add(text)
     },
     close(name) {
-      if (SKIPPED.has(name)) skipped--
-      else if (skipped) return
-      else if (name === 't') inText = false
+      if (name === 't') inText = false
       else if (name === 'p') {
         const { text, list, isHeading } = paragraphs.pop()!
         if (!text.trim()) return

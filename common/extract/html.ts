@@ -12,7 +12,6 @@ export const stripHtmlToText = (source: string): string => {
   const out: string[] = []
   let endsBlank = true
   let breaks = 0
-  let hidden = 0
   let pre = 0
   const edge = (name: string) => {
     breaks = Math.max(breaks, PARAGRAPHS.has(name) ? 2 : LINES.has(name) ? 1 : 0)
@@ -26,23 +25,19 @@ export const stripHtmlToText = (source: string): string => {
     breaks = 0
   }
   const parser = newParser({
+    skip: HIDDEN,
     onopentagname(name) {
-      if (HIDDEN.has(name)) hidden++
-      if (hidden) return
       if (name === 'pre') pre++
       edge(name)
       if (name === 'br') breaks = Math.min(breaks + 1, 2)
       if (name === 'td' || name === 'th') write(' | ')
     },
     ontext(text) {
-      if (!hidden) write(pre ? text : text.replace(/\s+/g, ' '))
+      write(pre ? text : text.replace(/\s+/g, ' '))
     },
     onclosetag(name) {
-      if (HIDDEN.has(name)) hidden--
-      else if (!hidden) {
-        if (name === 'pre') pre--
-        edge(name)
-      }
+      if (name === 'pre') pre--
+      edge(name)
     },
   })
   parser.end(source)

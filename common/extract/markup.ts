@@ -4,19 +4,39 @@ import { Unreadable } from './document'
 /** No real document goes deeper, and the parser's work grows with the depth. */
 const MAX_DEPTH = 5000
 
+interface Reader extends Partial<Handler> {
+  /** Elements that are passed over, with all that stands in them. */
+  skip?: Set<string>
+}
+
+/** An XML name without its prefix, which each program chooses for itself. */
+export const local = (name: string) => name.slice(name.indexOf(':') + 1)
+
 /** A parser for HTML, or for XML, that a document can't keep busy by its depth. */
-export const newParser = (handler: Partial<Handler>, xmlMode = false, maxDepth = MAX_DEPTH) => {
+export const newParser = (
+  { skip, onopentagname, onopentag, ontext, onclosetag }: Reader,
+  xmlMode = false,
+  maxDepth = MAX_DEPTH,
+) => {
   let depth = 0
+  let skipped = 0
   return new Parser(
     {
-      ...handler,
       onopentagname(name) {
         if (++depth > maxDepth) throw new Unreadable('damaged')
-        handler.onopentagname?.(name)
+        if (skip?.has(local(name))) skipped++
+        if (!skipped) onopentagname?.(name)
+      },
+      onopentag(...tag) {
+        if (!skipped) onopentag?.(...tag)
+      },
+      ontext(text) {
+        if (!skipped) ontext?.(text)
       },
       onclosetag(name, isImplied) {
         depth--
-        handler.onclosetag?.(name, isImplied)
+        if (skip?.has(local(name))) skipped--
+        else if (!skipped) onclosetag?.(name, isImplied)
       },
     },
     { xmlMode },

@@ -9,6 +9,9 @@ const MAX_ROWS = 5000
 const MAX_CELLS = 1_000_000
 const MAX_COLUMNS = 16_384
 
+/** How a text is pronounced stands beside it. */
+const SKIPPED = new Set(['rPh'])
+
 interface Cell {
   column: number
   /** The text as stored; a number points into the shared strings. */
@@ -93,9 +96,9 @@ const readSheet = async (
   let value = ''
   let formula = ''
   let into: 'value' | 'formula' | '' = ''
-  let phonetic = false
 
   await walkXml(filledRows(pack, part), {
+    skip: SKIPPED,
     open(element, attributes) {
       if (element === 'dimension') sheet.total = Number(attributes.ref?.match(/(\d+)$/)?.[1] ?? 0)
       else if (element === 'row') {
@@ -106,8 +109,7 @@ const readSheet = async (
         cell = attributes
         column = attributes.r ? columnOf(attributes.r) : column + 1
         value = formula = ''
-      } else if (element === 'rPh') phonetic = true
-      else if (element === 'v' || (element === 't' && !phonetic)) into = 'value'
+      } else if (element === 'v' || element === 't') into = 'value'
       else if (element === 'f') into = 'formula'
     },
     text(text) {
@@ -116,8 +118,7 @@ const readSheet = async (
     },
     close(element) {
       into = ''
-      if (element === 'rPh') phonetic = false
-      else if (element === 'c') {
+      if (element === 'c') {
         const shown =
           cell.t === 's'
             ? value && Number(value)
@@ -145,20 +146,18 @@ const sharedStrings = async (pack: Package, needed: Set<number>) => {
   let index = 0
   let text = ''
   let inText = false
-  let phonetic = false
   if (last < 0) return strings
   await walkXml(pack.read('xl/sharedStrings.xml'), {
+    skip: SKIPPED,
     open(name) {
       if (name === 'si') text = ''
-      else if (name === 'rPh') phonetic = true
-      else if (name === 't') inText = !phonetic
+      else if (name === 't') inText = true
     },
     text(piece) {
       if (inText) text += piece
     },
     close(name) {
       if (name === 't') inText = false
-      else if (name === 'rPh') phonetic = false
       else if (name === 'si') {
         if (needed.has(index)) strings.set(index, text)
         index++

@@ -1,10 +1,11 @@
 import { MAX_TEXT, type Reading } from './document'
-import { newParser } from './markup'
+import { local, newParser } from './markup'
 
 type Pieces = AsyncIterable<string> | Iterable<string>
 
 interface XmlHandlers {
-  /** Names come without their prefix, which each program chooses for itself. */
+  /** Elements that nothing is told of. Names come without their prefix. */
+  skip?: Set<string>
   open?(name: string, attributes: Record<string, string>): void
   text?(text: string): void
   close?(name: string): void
@@ -12,12 +13,11 @@ interface XmlHandlers {
   enough?(): boolean
 }
 
-const local = (name: string) => name.slice(name.indexOf(':') + 1)
-
 /** Walks through an XML document that may be larger than what one wants to hold. */
-export const walkXml = async (pieces: Pieces, { open, text, close, enough }: XmlHandlers) => {
+export const walkXml = async (pieces: Pieces, { skip, open, text, close, enough }: XmlHandlers) => {
   const parser = newParser(
     {
+      skip,
       onopentag: (name, attributes) => open?.(local(name), attributes),
       ontext: text,
       onclosetag: name => close?.(local(name)),
