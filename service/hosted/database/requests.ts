@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/record'
 import { isLong, rest } from '../../breath'
 import type { Auth } from './expression'
 import { keepPace } from './pace'
@@ -25,8 +26,7 @@ const MOST_PLACES = 1000
 
 /** The paths of a merge, whose keys may be paths themselves. */
 export const partsOf = (path: Path, parts: unknown, most = MOST_PLACES): Wanted[] => {
-  if (typeof parts !== 'object' || parts === null || Array.isArray(parts))
-    throw new DatabaseRefusal('invalid', 'A merge needs an object with the parts to change')
+  if (!isRecord(parts)) throw new DatabaseRefusal('invalid', 'A merge needs an object with the parts to change')
   if (Object.keys(parts).length > most) throw new DatabaseRefusal('too_big', `A merge can have at most ${most} parts`)
   const wanted = Object.entries(parts).map(([key, data]): Wanted => [parsePath([...path, key].join('/')), data])
   const places = new Set(wanted.map(([place]) => place.join('/')))

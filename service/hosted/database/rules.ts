@@ -1,3 +1,4 @@
+import { isRecord } from '../../../common/record'
 import { type Auth, type Expression, parseExpression, type Scope, type Side } from './expression'
 import type { Shape } from './tree'
 import { isMap, type Path, type Value } from './value'
@@ -18,7 +19,7 @@ const parsePlace = (source: unknown, where: string, wildcards: string[]): Place 
   const wrong = (problem: string): never => {
     throw new Error(`Access rules, ${where}: ${problem}`)
   }
-  if (typeof source !== 'object' || source === null || Array.isArray(source)) return wrong('an object expected')
+  if (!isRecord(source)) return wrong('an object expected')
   const place: Place = { children: new Map() }
   for (const [key, rule] of Object.entries(source)) {
     if (key === '.read' || key === '.write' || key === '.validate') {

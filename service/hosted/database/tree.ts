@@ -65,18 +65,14 @@ export const draftOn = (base: Records): Draft => {
     },
     also: [],
     async read(places) {
-      const old = places.filter(place => !changes.has(place))
-      const values = old.length ? await base.read(old) : []
-      const found = new Map(old.map((place, i) => [place, values[i]!]))
-      return places.map(place => (changes.has(place) ? changes.get(place)! : found.get(place)!))
+      const others = await base.read(places.filter(place => !changes.has(place)))
+      return places.map(place => (changes.has(place) ? changes.get(place)! : others.shift()!))
     },
     async sizes(places) {
-      const old = await base.sizes(places.filter(place => !changes.has(place)))
-      const sizeOf = (place: string) => (changes.get(place) === null ? 0 : draft.textOf(place).length + OVERHEAD)
-      return new Map([
-        ...old,
-        ...places.filter(place => changes.has(place)).map(place => [place, sizeOf(place)] as const),
-      ])
+      const sizes = await base.sizes(places.filter(place => !changes.has(place)))
+      for (const place of places)
+        if (changes.get(place) != null) sizes.set(place, draft.textOf(place).length + OVERHEAD)
+      return sizes
     },
     below,
     async anyBelow(place) {
