@@ -4,7 +4,7 @@ import { type Context, Hono } from 'hono'
 import * as v from 'valibot'
 import type { Form, Route, Taken } from '../../common/route'
 import type { Access } from '../access'
-import type { LiveDatabase } from '../hosted/database'
+import type { LiveData } from '../hosted/database'
 import type { IdentityOf } from '../hosted/identity'
 import { parsedInPieces } from '../json'
 import { report } from '../log'
@@ -27,7 +27,7 @@ export interface Backend {
   app: Hono<{ Bindings: HttpBindings }>
   settings: Settings
   store: Store
-  live: Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'>
+  live: LiveData
   members: Members
   guests: Guests
   access: Access

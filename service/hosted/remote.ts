@@ -1,4 +1,4 @@
-import type { LiveDatabase } from './database'
+import type { LiveData } from './database'
 import type { AskProject } from './service-account'
 
 const MOST_LOOKED_UP = 100
@@ -42,10 +42,7 @@ export const remoteAccounts = (projectId: string, ask: AskProject) => {
 }
 
 /** The service's access to the live database of a real hosted project, over its REST interface. */
-export const remoteDatabase = (
-  databaseURL: string,
-  ask: AskProject,
-): Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'> => {
+export const remoteDatabase = (databaseURL: string, ask: AskProject): LiveData => {
   const call = async (path: string, method = 'GET', body?: unknown, headers = {}, query = '') => {
     const place = path.split('/').map(encodeURIComponent).join('/')
     const answer = await ask(`${databaseURL.replace(/\/+$/, '')}/${place}.json${query}`, method, body, headers)

@@ -1,4 +1,4 @@
-import type { LiveDatabase } from './database'
+import type { LiveData } from './database'
 
 /** So many threads at a time: a hosted project is asked for each. */
 const TOGETHER = 50
@@ -7,7 +7,7 @@ const TOGETHER = 50
  * Threads that were stored before there were versions get theirs, once: the number that their record carries. Until then
  * the access rules let nobody write them, so that this can be broken off and done again at any time, by several at once.
  */
-export const giveVersions = async (live: Pick<LiveDatabase, 'get' | 'names' | 'transact'>) => {
+export const giveVersions = async (live: LiveData) => {
   if (await live.get('upgrades/versions')) return
   for (const uid of await live.names('users')) {
     const [threads, versions] = await Promise.all(

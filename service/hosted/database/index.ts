@@ -143,3 +143,5 @@ export const openLiveDatabase = async ({
 }
 
 export type LiveDatabase = Awaited<ReturnType<typeof openLiveDatabase>>
+/** What the service itself does there, be it this one or a hosted project's. */
+export type LiveData = Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'>

@@ -8,18 +8,7 @@ import { contentOf, parseQuery, select } from './query'
 import { partsOf, type Wanted } from './requests'
 import { keysAt, valueAt } from './tree'
 import { asDatabaseRefusal, newLane } from './turns'
-import { asList, DatabaseRefusal, MOST_AT_ONCE, parsePath, tooMuchAtOnce } from './value'
-
-const STATUS = {
-  permission_denied: 401,
-  invalid_token: 401,
-  invalid: 400,
-  datastale: 412,
-  too_big: 413,
-  quota_exceeded: 507,
-  too_fast: 429,
-  unavailable: 503,
-}
+import { asList, DatabaseRefusal, MOST_AT_ONCE, parsePath, STATUS, tooMuchAtOnce } from './value'
 
 const LETTERS = '-0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ_abcdefghijklmnopqrstuvwxyz'
 

@@ -7,18 +7,22 @@ export type Value = string | number | boolean | { [key: string]: Value }
 /** The keys from the root down; the root itself is []. */
 export type Path = readonly string[]
 
-/** A request that is turned down: `status` is the protocol's word for the reason, the message is for people. */
+/** The protocol's words for why a request is turned down, with those of HTTP. */
+export const STATUS = {
+  permission_denied: 401,
+  invalid_token: 401,
+  invalid: 400,
+  datastale: 412,
+  too_big: 413,
+  quota_exceeded: 507,
+  too_fast: 429,
+  unavailable: 503,
+}
+
+/** A request that is turned down, with a message for people. */
 export class DatabaseRefusal extends Error {
   constructor(
-    readonly status:
-      | 'permission_denied'
-      | 'invalid_token'
-      | 'datastale'
-      | 'invalid'
-      | 'too_big'
-      | 'quota_exceeded'
-      | 'too_fast'
-      | 'unavailable',
+    readonly status: keyof typeof STATUS,
     message: string,
   ) {
     super(message)
