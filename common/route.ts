@@ -19,7 +19,7 @@ export interface Route<Body extends Form = Form, Answer = unknown> {
 
 export const route = <Body extends Form = Record<never, never>>(path: string, body = {} as Body) => ({
   /** A route that has nothing to say answers `void`. */
-  answers: <Answer = void>(): Route<Body, Answer> => Object.freeze({ path, body }),
+  answers: <Answer = void>(): Route<Body, Answer> => ({ path, body }),
 })
 
 /** What the service answers when it refuses: a Portuguese text and what fills its `{places}`. The page translates it. */

@@ -11,7 +11,7 @@ export const contract = (): Plugin => ({
   apply: 'build',
   enforce: 'pre',
   transform: {
-    filter: { id: /\/common\/.+\.ts$/, code: 'valibot' },
+    filter: { id: /\/common\/.+\.ts$/, code: ['valibot', 'route('] },
     handler(code) {
       const changes: { start: number; end: number; text: string }[] = []
       // biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
