@@ -1,5 +1,6 @@
 import { parsed } from './json'
 import { isRecord } from './record'
+import { newScan } from './scan'
 import { beginning } from './text'
 
 /** A tool that a model calls. */
@@ -37,37 +38,13 @@ export const fitted = (result: string, room: number) => {
 /** Calls of one answer that are heard; the model learns of no others. It has hardly words for more. */
 const MOST = 200
 
-/** Tells where a JSON text ends that comes in pieces. */
-const newEnd = () => {
-  let depth = 0
-  let isText = false
-  let isEscaped = false
-  let isBegun = false
-  return {
-    add(piece: string) {
-      for (const sign of piece) {
-        if (isEscaped) isEscaped = false
-        else if (isText) {
-          if (sign === '\\') isEscaped = true
-          else if (sign === '"') isText = false
-        } else if (sign === '"') isText = true
-        else if (sign === '{' || sign === '[') {
-          depth++
-          isBegun = true
-        } else if (sign === '}' || sign === ']') depth--
-      }
-    },
-    isReached: () => isBegun && depth <= 0,
-  }
-}
-
 /**
  * Puts calls together whose pieces come in any vendor's way: numbered, all with the number 0 or without; with the id and the name
  * once, in each piece, or as null. Only what has a name begins a call: with another id or another name, or where the call
  * before it is whole.
  */
 export const newCalls = () => {
-  const calls: { id: string; given: string; index?: number; name: string; end: ReturnType<typeof newEnd> }[] = []
+  const calls: { id: string; given: string; index?: number; name: string; scan: ReturnType<typeof newScan> }[] = []
   let isFull = false
   const freeId = (given: string) => {
     // Some vendors take no id twice in a conversation.
@@ -86,19 +63,22 @@ export const newCalls = () => {
     const isOfIt = (call: (typeof calls)[number]) => index === undefined || call.index === index
     let call = (given && calls.findLast(one => one.given === given && isOfIt(one))) || calls.findLast(isOfIt)
     const isNext =
-      !call || (given && call.given && given !== call.given) || name !== call.name || (text && call.end.isReached())
+      !call ||
+      (given && call.given && given !== call.given) ||
+      name !== call.name ||
+      (text && call.scan.deepest && call.scan.depth <= 0)
     const isNamed = typeof name === 'string' && !!name
     if (isNamed && isNext) {
       isFull = calls.length === MOST
       if (isFull) return null
-      call = { id: freeId(given), given, index, name, end: newEnd() }
+      call = { id: freeId(given), given, index, name, scan: newScan() }
       calls.push(call)
-      call.end.add(text)
+      call.scan.add(text)
       const begun = { id: call.id, type: 'function' as const, function: { ...signed, name, arguments: text } }
       return { ...more, index: calls.length - 1, ...begun }
     }
     if (!call || (isFull && index === undefined)) return null
-    call.end.add(text)
+    call.scan.add(text)
     return { ...more, index: calls.indexOf(call), function: { ...signed, arguments: text } }
   }
 }

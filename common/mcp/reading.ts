@@ -1,5 +1,6 @@
 import { parsed } from '../json'
 import { linesIn, textIn } from '../lines'
+import { newScan } from '../scan'
 import { McpFailure } from './failure'
 
 /** The most that one answer may hold: 10 MB and what stands around them. Streams that never end come to it too. */
@@ -26,29 +27,14 @@ async function* lines(body: ReadableStream<Uint8Array> | null) {
   }
 }
 
-const checkForm = (text: string) => {
-  let depth = 0
-  let values = 0
-  let quoted = false
-  for (let at = 0; at < text.length; at++) {
-    const sign = text[at]
-    if (quoted) {
-      if (sign === '\\') at++
-      else if (sign === '"') quoted = false
-    } else if (sign === '"') quoted = true
-    else if (sign === '[' || sign === '{') {
-      if (++depth > DEEPEST || ++values > MOST_VALUES) throw new McpFailure('tooMuch')
-    } else if (sign === ']' || sign === '}') depth--
-    else if (sign === ',' && ++values > MOST_VALUES) throw new McpFailure('tooMuch')
-  }
-}
-
 // biome-ignore lint/suspicious/noExplicitAny: whatever a stranger sent; each reader checks what it takes
 export type Sent = any
 
 /** Undefined for a text that is no JSON. */
 export const parse = (text: string): Sent => {
-  checkForm(text)
+  const scan = newScan()
+  scan.add(text)
+  if (scan.deepest > DEEPEST || scan.values > MOST_VALUES) throw new McpFailure('tooMuch')
   return parsed(text)
 }
 
