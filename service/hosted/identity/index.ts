@@ -3,6 +3,8 @@ import { type Context, Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { HTTPException } from 'hono/http-exception'
 import * as v from 'valibot'
+import { Email } from '../../../common/console/scope'
+import { words } from '../../../common/field'
 import { report } from '../../log'
 import type { Store } from '../../store'
 import { type Account, openAccounts } from './accounts'
@@ -34,31 +36,24 @@ const answerError = (c: Context, status: 400 | 413, message: string) =>
 
 const tooMany = () => refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
 
-const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
+const credentials = { email: v.optional(words(1000)), password: v.optional(words(1000)) }
 
-const credentials = v.object({ email: v.optional(text(1000), ''), password: v.optional(text(1000), '') })
+const signUp = { ...credentials, idToken: v.optional(v.string()) }
 
-const signUp = v.object({
-  idToken: v.optional(v.string()),
-  email: v.optional(text(1000)),
-  password: v.optional(text(1000)),
-})
+const signedIn = { idToken: v.string() }
 
-const signedIn = v.object({ idToken: v.string() })
+const changes = {
+  ...credentials,
+  ...signedIn,
+  displayName: v.nullish(words(256)),
+  photoUrl: v.nullish(words(2048)),
+}
 
-const changes = v.object({
-  idToken: v.string(),
-  email: v.optional(text(1000)),
-  password: v.optional(text(1000)),
-  displayName: v.nullish(text(256)),
-  photoUrl: v.nullish(text(2048)),
-})
-
-const emailFrom = (typed: string) => {
-  const email = typed.trim().toLowerCase()
-  if (!email) throw refusal('MISSING_EMAIL')
-  if (email.length > 254 || !/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(email)) throw refusal('INVALID_EMAIL')
-  return email
+const emailFrom = (typed = '') => {
+  if (!typed.trim()) throw refusal('MISSING_EMAIL')
+  const email = v.safeParse(Email, typed)
+  if (!email.success) throw refusal('INVALID_EMAIL')
+  return email.output
 }
 
 const checkNewPassword = (password: string) => {
@@ -141,12 +136,12 @@ export const openIdentity = async ({
   }
 
   const call =
-    <Schema extends v.GenericSchema>(
-      schema: Schema,
-      answer: (request: v.InferOutput<Schema>, caller: Caller) => Promise<object>,
+    <Fields extends v.ObjectEntries>(
+      fields: Fields,
+      answer: (request: v.InferOutput<v.ObjectSchema<Fields, undefined>>, caller: Caller) => Promise<object>,
     ) =>
     (body: unknown, caller: Caller) => {
-      const request = v.safeParse(schema, body)
+      const request = v.safeParse(v.object(fields), body)
       if (request.success) return answer(request.output, caller)
       const [issue] = request.issues
       throw refusal(`INVALID_ARGUMENT : ${v.getDotPath(issue) ?? 'body'}: ${issue.message}`)
@@ -163,7 +158,7 @@ export const openIdentity = async ({
           allow(attempts.ofSignUp(address))
           return startSession(await accounts.add('', '', now()), seconds())
         }
-        const email = emailFrom(typed ?? '')
+        const email = emailFrom(typed)
         checkNewPassword(password)
         const sealed = await inTurn(email, await placeOf(email), async () => {
           allow(attempts.ofSignUp(address))
