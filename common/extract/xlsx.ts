@@ -141,12 +141,9 @@ const readSheet = async (
 /** The texts that the cells point at, and no others: a workbook may hold millions. */
 const sharedStrings = async (pack: Package, needed: Set<number>) => {
   const strings = new Map<number, string>()
-  let last = -1
-  for (const index of needed) last = Math.max(last, index)
   let index = 0
   let text = ''
   let inText = false
-  if (last < 0) return strings
   await walkXml(pack.read('xl/sharedStrings.xml'), {
     skip: SKIPPED,
     open(name) {
@@ -163,7 +160,7 @@ const sharedStrings = async (pack: Package, needed: Set<number>) => {
         index++
       }
     },
-    enough: () => index > last,
+    enough: () => strings.size === needed.size,
   })
   return strings
 }
