@@ -1,11 +1,11 @@
 import type { EngineError } from '../../common/coding'
 import { DESKTOP_ORIGIN } from '../../common/desktop'
 import type { Browser } from './browser'
-import { type Called, type Described, putBridges, type Said } from './in-page'
+import { type Called, putBridges, type Said } from './in-page'
 
 /**
  * What the page finds on its window, by name. Each is the very record that the page sees: functions are asked from there,
- * those named `on…` take a listener once for all of the page's, and plain values are copied.
+ * those named `on…` take a listener once for all of the page's, and plain values, none of them null, are copied.
  */
 export type Bridges = Record<string, object>
 
@@ -15,21 +15,9 @@ type Call = (...given: unknown[]) => unknown
 const PIECE = 32 * 1024
 const MOST = 64 * 1024 * 1024
 
-const isNotice = (name: string) => /^on[A-Z]/.test(name)
-
-const described = (bridge: object): Described => {
-  const all = Object.entries(bridge)
-  const names = all.flatMap(([name, value]) => (typeof value === 'function' ? [name] : []))
-  return {
-    facts: Object.fromEntries(all.filter(([, value]) => typeof value !== 'function')),
-    calls: names.filter(name => !isNotice(name)),
-    notices: names.filter(isNotice),
-  }
-}
-
-/** The text of a function and what it is given, for a page to run. */
+/** The text of a function and what it is given, for a page to run. In the place of functions it finds null. */
 export const scriptOf = <Given extends unknown[]>(run: (...given: Given) => void, ...given: Given) =>
-  `(${run})(${given.map(value => JSON.stringify(value))})`
+  `(${run})(${given.map(one => JSON.stringify(one, (_, value) => (typeof value === 'function' ? null : value)))})`
 
 /** Makes a window ready for a page of the program, with a script that runs before the page's own. */
 export const prepare = ({ send }: Browser, session: string, source: string) =>
@@ -73,7 +61,7 @@ export const connectBridges = async (browser: Browser, bridges: Bridges, leave: 
     for (const [part, value] of Object.entries(bridge)) {
       const place = `${name}.${part}`
       if (typeof value !== 'function') continue
-      if (isNotice(part)) value((news: unknown) => void tell({ name: place, news }))
+      if (/^on[A-Z]/.test(part)) value((news: unknown) => void tell({ name: place, news }))
       else calls.set(place, value)
     }
   }
@@ -101,6 +89,5 @@ export const connectBridges = async (browser: Browser, bridges: Bridges, leave: 
     if (called.executionContextId === caller) void tell(said)
   })
 
-  const told = Object.fromEntries(Object.entries(bridges).map(([name, bridge]) => [name, described(bridge)]))
-  await prepare(browser, main.sessionId, scriptOf(putBridges, told, 'leave'))
+  await prepare(browser, main.sessionId, scriptOf(putBridges, bridges, 'leave'))
 }

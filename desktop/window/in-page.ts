@@ -2,13 +2,6 @@
 
 import type { Words } from '../../common/coding'
 
-/** A bridge as the page is told of it: its plain values, what it can be asked, and how it is listened to. */
-export interface Described {
-  facts: Record<string, unknown>
-  calls: string[]
-  notices: string[]
-}
-
 /** The browser's line to the shell, which takes one text; `take` gets all that the shell says. */
 type Line = ((text: string) => void) & { take?: (piece: string) => void }
 
@@ -22,8 +15,8 @@ export interface Called {
   given: unknown[]
 }
 
-/** Puts the bridges on the page's window. `leave` is the call that opens an address in the person's own browser. */
-export const putBridges = (bridges: Record<string, Described>, leave: string) => {
+/** Puts the bridges on the page's window, of which it is told the plain values. `leave` is the call that opens an address in the person's own browser. */
+export const putBridges = (bridges: Record<string, object>, leave: string) => {
   // A frame has no part in them.
   if (window !== top) return
   const page = window as unknown as Record<string, unknown>
@@ -60,15 +53,14 @@ export const putBridges = (bridges: Record<string, Described>, leave: string) =>
       tell(JSON.stringify({ id: last, name, given } satisfies Called))
     })
 
-  for (const [bridge, { facts, calls, notices }] of Object.entries(bridges)) {
-    const all: Record<string, unknown> = { ...facts }
-    for (const call of calls) all[call] = (...given: unknown[]) => ask(`${bridge}.${call}`, given)
-    for (const notice of notices) {
-      const name = `${bridge}.${notice}`
-      all[notice] = (listen: (news: unknown) => void) =>
-        void listeners.set(name, [...(listeners.get(name) ?? []), listen])
-    }
-    page[bridge] = Object.freeze(all)
+  for (const [bridge, parts] of Object.entries(bridges)) {
+    const all = Object.entries(parts).map(([part, fact]) => {
+      const name = `${bridge}.${part}`
+      const call = (...given: unknown[]) => ask(name, given)
+      const listen = (hear: (news: unknown) => void) => void listeners.set(name, [...(listeners.get(name) ?? []), hear])
+      return [part, fact ?? (/^on[A-Z]/.test(part) ? listen : call)]
+    })
+    page[bridge] = Object.freeze(Object.fromEntries(all))
   }
 
   // The shell refuses every new window, but people would see it for a moment. Here they don't.
