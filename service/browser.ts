@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, join, resolve } from 'node:path'
 import { withoutSettings } from './settings'
 
 /** Browsers that show a page in a window of its own, by their commands; on Windows and macOS by their usual places. */
@@ -24,11 +24,11 @@ const BROWSERS: Record<string, string[]> = {
   ),
 }
 
-/** Where a program is, by its path or its name on the search path. */
-export const findProgram = (command: string) => {
-  const places = command.includes('/') || command.includes('\\') ? [''] : (process.env.PATH ?? '').split(delimiter)
-  return places
-    .map(place => (place ? join(place, command) : command))
+/** Where a program is, by its path or its names in a folder of the search path. */
+export const findProgram = (...names: string[]) =>
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .flatMap(folder => names.map(name => resolve(folder, name)))
     .find(path => {
       try {
         accessSync(path, constants.X_OK)
@@ -37,13 +37,12 @@ export const findProgram = (command: string) => {
         return false
       }
     })
-}
 
 /** Whether there is anything to show a window on. */
 export const hasScreen = () => process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
 /** The browsers of this machine that can show a window without tabs. */
-export const findBrowsers = () => (BROWSERS[process.platform] ?? []).map(findProgram).filter(path => path !== undefined)
+export const findBrowsers = () => (BROWSERS[process.platform] ?? []).flatMap(name => findProgram(name) ?? [])
 
 export const findBrowser = (): string | undefined => findBrowsers()[0]
 

@@ -1,5 +1,4 @@
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { findProgram } from '../../../service/browser'
 import { type Program, startProgram } from '../../process'
 
 /** The program's places in a folder of the search path; npm's own package stands behind a script on Windows. */
@@ -7,19 +6,7 @@ const NAMES =
   process.platform === 'win32' ? ['opencode.exe', 'node_modules/opencode-ai/bin/opencode.exe'] : ['opencode']
 
 /** The outside program's file, where the person has it; undefined elsewhere. */
-export const findOpencode = () =>
-  (process.env.PATH ?? '')
-    .split(delimiter)
-    .filter(Boolean)
-    .flatMap(folder => NAMES.map(name => join(folder, name)))
-    .find(file => {
-      try {
-        accessSync(file, constants.X_OK)
-        return true
-      } catch {
-        return false
-      }
-    })
+export const findOpencode = () => findProgram(...NAMES)
 
 /** Milliseconds that it may take to begin: it unpacks itself after each update. */
 const PATIENCE = 60_000
