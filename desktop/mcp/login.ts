@@ -2,6 +2,7 @@ import { createServer, type ServerResponse } from 'node:http'
 import { newLine } from '../../common/line'
 import type { Keeper } from '../../common/mcp/kept'
 import { beginLogin, completeLogin } from '../../common/mcp/signing-in'
+import { markup } from '../window/markup'
 
 /** Fixed, since providers know the program by it. */
 const PORT = 7231
@@ -10,13 +11,12 @@ const REDIRECT = `http://127.0.0.1:${PORT}/callback`
 /** How long the person may take in their browser, in ms. */
 const PATIENCE = 120_000
 
-const escaped = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`)
-
 const say = (answer: ServerResponse, title: string, text: string) => {
   answer.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' })
-  answer.end(`<!doctype html><html lang="pt-BR"><meta name="viewport" content="width=device-width"><title>Velmora</title>
+  const page = markup`<!doctype html><html lang="pt-BR"><meta name="viewport" content="width=device-width"><title>Velmora</title>
 <style>body{font:16px/1.5 system-ui;display:grid;place-content:center;min-height:90vh;text-align:center;color-scheme:light dark}</style>
-<h1>${title}</h1><p>${escaped(text)}</p></html>`)
+<h1>${title}</h1><p>${text}</p></html>`
+  answer.end(page.markup)
 }
 
 /** Waits for what the provider sends the person's browser back with, and lets `take` make something of it. */

@@ -22,29 +22,26 @@ export const startServer = (
   { command, args = [], env, cwd }: ProgramConfig,
   complain: (text: string) => void,
 ): ProgramTransport => {
-  /** The line that is being heard, in its pieces; null where it is no message, or too long for one. */
-  let begun: string[] | null = []
-  let length = 0
+  /** The line that is being heard; null where it is no message, or too long for one. */
+  let begun: string | null = ''
 
   const add = (text: string) => {
-    if (!begun?.length && !text.trim()) return
-    length += text.length
+    if (begun) begun += text
     // Whatever else a program writes there is none of our business.
-    const isMessage = begun?.length || /^\s*{/.test(text)
-    if (begun && isMessage && length > LARGEST) transport.lose?.(new McpFailure('tooMuch'))
-    if (isMessage && length <= LARGEST) begun?.push(text)
-    else begun = null
+    else if (begun === '') begun = /^\s*({|$)/.test(text) ? text.trimStart() : null
+    if (!begun || begun.length <= LARGEST) return
+    begun = null
+    transport.lose?.(new McpFailure('tooMuch'))
   }
 
   const endLine = () => {
     try {
-      transport.hear?.(parse(begun?.join('') ?? ''))
+      transport.hear?.(parse(begun ?? ''))
     } catch (error) {
       // Nobody can tell any more whose answer it was.
       transport.lose?.(error as McpFailure)
     }
-    begun = []
-    length = 0
+    begun = ''
   }
 
   const take = (piece: string) => {
