@@ -1,7 +1,7 @@
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { CodeStartConfig, EngineEvent, EngineHost } from '../../common/coding'
+import { pause } from '../../common/pause'
 
 /** Milliseconds that the page has to bring a new device token, and between two looks for it. */
 const PATIENCE = 20_000
@@ -67,7 +67,7 @@ export const newModels = async (
     for (let left = PATIENCE; left > 0; left -= PAUSE) {
       const kept = await deviceToken()
       if (kept && kept !== refused) return kept
-      await wait(PAUSE, undefined, { signal })
+      await pause(PAUSE, signal)
     }
     return null
   }

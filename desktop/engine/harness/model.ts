@@ -14,16 +14,6 @@ import { newSpeech } from '../speech'
 import type { HarnessSettings } from './settings'
 import type { Job } from './tools/tool'
 
-interface Question {
-  model: string
-  messages: Body['messages']
-  /** None obliges the model to finish with what it has. */
-  tools?: object[]
-  /** The longest answer, thoughts included. */
-  max_tokens: number
-  stream: boolean
-}
-
 /** A text that its model goes on with, by the id of its part. */
 interface Begun {
   id: string
@@ -72,9 +62,12 @@ interface Said {
   failure?: Error & Pick<EngineError, 'words'> & { code?: string; status?: number }
 }
 
-/** Asks a model, and tells its reply piece by piece: as more of what it had `begun` before it was cut. */
+/**
+ * Asks a model, and tells its reply piece by piece: as more of what it had `begun` before it was cut. Without tools it has to
+ * finish with what it has.
+ */
 export const askModel = async (
-  { tools, ...question }: Question,
+  { tools, ...question }: Body & { tools?: object[] },
   { models, provider, settings, session, tell, signal }: Job,
   begun?: Begun,
 ): Promise<Said> => {

@@ -1,7 +1,7 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { argumentsOf, type ToolCall } from '../../../common/calls'
 import { type EngineError, STEP_TEXT } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
+import { pause } from '../../../common/pause'
 import { addTo, type Reply } from '../../../common/reply'
 import { beginning } from '../../../common/text'
 import { failure, whyStopped } from '../failure'
@@ -56,7 +56,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
   let max_tokens = LONGEST
   let stream = true
 
-  const ask = async (tools?: object[], [pause, ...later] = PAUSES): Promise<Reply & { part: string }> => {
+  const ask = async (tools?: object[], [time, ...later] = PAUSES): Promise<Reply & { part: string }> => {
     const inicio = Date.now()
     const { modelo } = session
     const question = { model: modelo, messages: messagesFor(session, settings), tools, max_tokens, stream }
@@ -71,12 +71,12 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
       trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: beginning(content, STEP_TEXT) })
     if (!trouble) return { ...reply, part }
     // The person has read none of it, so they read nothing twice.
-    if (pause && !content && isLost(trouble) && !signal.aborted) {
+    if (time && !content && isLost(trouble) && !signal.aborted) {
       const { words } = trouble
       const otherwise = models.isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
       const error = { message: words ? trouble.message : otherwise, words }
       tell({ type: 'session.next.retried', data: { ...turn, error } })
-      await wait(pause, undefined, { signal })
+      await pause(time, signal)
       return ask(tools, later)
     }
     // The person has read it, and may speak of it in the next turn.

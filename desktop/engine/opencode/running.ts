@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { AccessMode, EngineError, EngineQuestion } from '../../../common/coding'
 import { ENGINE_ENDED } from '../../../common/desktop'
 import type { ToolServers } from '../../../common/mcp/summary'
+import { pause } from '../../../common/pause'
 import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
 import { endMarked } from '../../process'
@@ -287,7 +287,7 @@ export const runOpencode = async (
     while (session.state !== 'idle' && session.turno === turno) {
       session.failure = why
       await abort(session)
-      await wait(100)
+      await pause(100)
       // It may have been stopped before it had begun.
       if (session.state === 'sent' && !(await isBusy(session))) endTurn(session, tell)
     }

@@ -1,8 +1,8 @@
-import { Agent, type IncomingMessage, request } from 'node:http'
+import { type IncomingMessage, request } from 'node:http'
 import { text } from 'node:stream/consumers'
-import { setTimeout as wait } from 'node:timers/promises'
 import { parsed } from '../../../common/json'
 import { dataOf, linesIn } from '../../../common/lines'
+import { pause } from '../../../common/pause'
 import type { Said } from './events'
 
 /** One event of the outside program. */
@@ -23,11 +23,11 @@ export const newClient = (port: number, password: string) => {
     Authorization: `Basic ${Buffer.from(`opencode:${password}`).toString('base64')}`,
     'Content-Type': 'application/json',
   }
-  // Each call has a connection of its own: the next program often gets the same port, and one that is kept would be dead.
-  const agent = new Agent()
   const send = (method: string, path: string, body?: string, signal?: AbortSignal) =>
     new Promise<IncomingMessage>((done, fail) => {
-      request({ host: '127.0.0.1', port, method, path, headers, agent, signal }, done).on('error', fail).end(body)
+      // Each call has a connection of its own: the next program often gets the same port, and one that is kept would be dead.
+      const asked = { host: '127.0.0.1', port, method, path, headers, agent: false, signal }
+      request(asked, done).on('error', fail).end(body)
     })
   return {
     async ask<Answer>(method: string, route: string, dir: string, body?: object): Promise<Answer> {
@@ -67,7 +67,7 @@ export const keepListening = async (
 ) => {
   const open = () => client.listen(hear, signal, () => void again())
   const again = async (tries = 1): Promise<void> => {
-    await wait(1000)
+    await pause(1000)
     if (signal.aborted) return
     try {
       await open()
