@@ -88,24 +88,19 @@ export const shortened = (history: Entry[], budget: number): Entry[] => {
   const latest = parts.length - 1
   const sizes = parts.map(sizeOf)
   const rests = parts.map(part => part.map(faded))
-  const whole = sizeOf(history)
-  /** All of it but the parts up to these places, counted in characters from the beginning, which are short or gone. */
-  const without = (short: number, gone: number) => {
+  const whole = Math.ceil(sizeOf(history) / STEP) * STEP
+  /** All of it but the parts up to this place, which are short. Behind the end, it goes on with those that are gone. */
+  const without = (place: number) => {
     let end = 0
     return parts.flatMap((part, at) => {
       const begin = end
       end += sizes[at]
-      if (at === request || at === latest || begin >= short) return part
-      return end <= gone ? [] : rests[at]
+      if (at === request || at === latest || begin >= place) return part
+      return whole + end <= place ? [] : rests[at]
     })
   }
-  let [short, gone] = [0, 0]
   let kept = history
-  while (sizeOf(kept) > budget && gone < whole) {
-    if (short < whole) short += STEP
-    else gone += STEP
-    kept = without(short, gone)
-  }
+  for (let place = STEP; sizeOf(kept) > budget && place <= 2 * whole; place += STEP) kept = without(place)
   const over = sizeOf(kept) - budget
   if (over <= 0) return kept
   // One step alone can bring more than there is room for.
