@@ -76,16 +76,16 @@ export const withOrganisation = (entries: Entries, given: GivenServer[]): Entrie
   const arrived = new Map(given.filter(isDistributable).map(one => [one.nome, one]))
   for (const [nome, one] of arrived) {
     const before = entries.get(nome)
-    const proprio = before?.org ? before.proprio : before
+    const entry = entryOf(one)
+    const known = before?.org && before
     now.set(nome, {
-      ...entryOf(one),
-      ...(before && { enabled: before.enabled }),
-      ...(before?.org && { adicionadoEm: before.adicionadoEm }),
+      ...entry,
+      enabled: (before ?? entry).enabled,
       // It may have been away while this program was.
-      ...(one.addedAt && { adicionadoEm: one.addedAt }),
+      adicionadoEm: one.addedAt || (known || entry).adicionadoEm,
       org: true,
-      ...(before?.aceito && { aceito: before.aceito }),
-      ...(proprio && { proprio }),
+      aceito: before?.aceito,
+      proprio: known ? known.proprio : before,
     })
   }
   for (const [nome, { org, proprio }] of entries) {
