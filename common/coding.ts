@@ -194,8 +194,8 @@ export interface EngineQuestion extends OfTurn {
 /** Characters that a step keeps of a text. The messages have all of it. */
 export const STEP_TEXT = 4000
 
-/** One step of a session, as its trajectory keeps it. `n` counts through the session, `turno` its turns. */
-export type TrajectoryEntry = { turno: number; n: number } & (
+/** One step of a session. */
+export type TrajectoryStep =
   | { tipo: 'input'; ts: number; texto: string }
   | { tipo: 'modelo'; inicio: number; fim: number; ttft: number | null; in: number; out: number; cache: number }
   | { tipo: 'assistant'; ts: number; texto: string }
@@ -208,7 +208,9 @@ export type TrajectoryEntry = { turno: number; n: number } & (
       status: 'ok' | 'erro' | 'recusado'
       resumo: string
     }
-)
+
+/** The same as its trajectory keeps it. `n` counts through the session, `turno` its turns. */
+export type TrajectoryEntry = TrajectoryStep & { turno: number; n: number }
 
 export interface TrajectoryStats {
   turnos: number

@@ -3,7 +3,7 @@ import { newId } from '../id'
 import { blankSession, type Session } from '../session'
 import type { Speech } from '../speech'
 import type { Known } from '../writing'
-import { newTrajectory, type Trajectory } from './trajectory'
+import { newTrajectory } from './trajectory'
 
 /** A turn of the conversation, as the model gets it again. */
 export type Entry =
@@ -29,7 +29,7 @@ export interface HarnessSession extends Session {
   speech: Speech | null
   /** The tool at work. `end` stops it, and only it. */
   calling: { tool: string; end: AbortController } | null
-  trajectory: Trajectory
+  trajectory: ReturnType<typeof newTrajectory>
   known: Known
 }
 

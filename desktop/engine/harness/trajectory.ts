@@ -1,23 +1,15 @@
-import type { TrajectoryEntry, TrajectoryStats } from '../../../common/coding'
-
-/** A step without its place in the session. */
-type Step = TrajectoryEntry extends infer Entry ? (Entry extends unknown ? Omit<Entry, 'n' | 'turno'> : never) : never
+import type { TrajectoryEntry, TrajectoryStats, TrajectoryStep } from '../../../common/coding'
 
 const MOST = 2000
 
-export interface Trajectory {
-  entries: TrajectoryEntry[]
-  add(turno: number, step: Step): void
-}
-
 /** The latest steps of a session. Their numbers go on when the oldest make way. */
-export const newTrajectory = (): Trajectory => {
+export const newTrajectory = () => {
   const entries: TrajectoryEntry[] = []
   let n = 0
   return {
     entries,
-    add(turno, step) {
-      entries.push({ ...step, turno, n: ++n } as TrajectoryEntry)
+    add(turno: number, step: TrajectoryStep) {
+      entries.push({ ...step, turno, n: ++n })
       if (entries.length > MOST) entries.shift()
     },
   }

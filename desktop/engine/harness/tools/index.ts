@@ -8,8 +8,6 @@ import { toolsOfServers } from './servers'
 import type { NativeTool, Tool } from './tool'
 import { searchWeb } from './web'
 
-export type { Arguments, Tool } from './tool'
-
 const NATIVE: NativeTool[] = [readFile, writeFile, editFile, listDir, searchInFiles, askUser, searchWeb, runCommand]
 
 /** What a model may call now, by the settings and the servers of this moment. */
