@@ -12,6 +12,9 @@ export const WITHDRAWN: EngineError = {
   words: { text: 'Foi encerrado, porque o agente não pode mais fazer isto.' },
 }
 
+/** Why something ended that the person stopped. */
+export const INTERRUPTED: EngineError = { message: 'Interrompido pela pessoa.' }
+
 /** What people read of a call that its model got wrong: the rest is for the model. */
 export const BROKEN: Words = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
 

@@ -2,7 +2,7 @@ import { argumentsOf, fitted, type ToolCall } from '../../../common/calls'
 import type { EngineError } from '../../../common/coding'
 import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
-import { BROKEN, failure, ONLY_READING, reasonOf } from '../failure'
+import { BROKEN, failure, INTERRUPTED, ONLY_READING, reasonOf } from '../failure'
 import { newId } from '../id'
 import { turnOf } from '../session'
 import { toolsFor } from './tools'
@@ -11,7 +11,6 @@ import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 /** Characters of the results that a model gets in one turn. */
 export const BUDGET = 240_000
 
-export const INTERRUPTED = 'Interrompido pela pessoa.'
 const REFUSED: EngineError = { message: 'recusado pela pessoa' }
 
 const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
@@ -27,7 +26,7 @@ const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
  */
 export const callTool = async (call: ToolCall, job: Job, room: { left: number }, isCut: boolean): Promise<string> => {
   const { session, settings, servers, models, tell, signal } = job
-  if (signal.aborted) return INTERRUPTED
+  if (signal.aborted) return INTERRUPTED.message
   const { name, arguments: written } = call.function
   const given = argumentsOf(written)
   // Many APIs begin their ids anew in each reply.
@@ -87,14 +86,14 @@ export const callTool = async (call: ToolCall, job: Job, room: { left: number },
     end.signal.throwIfAborted()
     const { text, code = 0 } = typeof result === 'string' ? { text: result } : result
     note(signal.aborted ? 'erro' : 'ok', text, inicio)
-    if (signal.aborted) fail({ message: INTERRUPTED })
+    if (signal.aborted) fail(INTERRUPTED)
     else tell({ type: 'session.next.tool.success', data: { ...turn, ...(code && { code }) } })
     return takeIn(text)
   } catch (error) {
-    const reason = signal.aborted ? { message: INTERRUPTED } : reasonOf(error as Error)
+    const reason = signal.aborted ? INTERRUPTED : reasonOf(error as Error)
     note('erro', reason.message)
     fail(reason)
-    return signal.aborted ? INTERRUPTED : takeIn(`A ferramenta falhou: ${reason.message}`)
+    return signal.aborted ? reason.message : takeIn(`A ferramenta falhou: ${reason.message}`)
   } finally {
     session.calling = null
   }

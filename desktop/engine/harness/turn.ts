@@ -4,9 +4,9 @@ import { cutBy } from '../../../common/cut'
 import { pause } from '../../../common/pause'
 import { addTo, type Reply } from '../../../common/reply'
 import { beginning } from '../../../common/text'
-import { failure, whyStopped } from '../failure'
+import { failure, INTERRUPTED, whyStopped } from '../failure'
 import { messageOf, turnOf } from '../session'
-import { BUDGET, callTool, INTERRUPTED } from './call'
+import { BUDGET, callTool } from './call'
 import { messagesFor } from './conversation'
 import { askModel } from './model'
 import type { Entry, HarnessSession } from './session'
@@ -134,7 +134,7 @@ export const takeTurn = async (session: HarnessSession, engine: Engine, turn: Ab
     await work(session, engine, turn.signal)
   } catch (failure) {
     const { message, words } = failure as EngineError
-    const error = turn.signal.aborted ? { message: INTERRUPTED } : { message, words }
+    const error = turn.signal.aborted ? INTERRUPTED : { message, words }
     if (!turn.signal.aborted) tell({ type: 'session.error', data: { ...told, error } })
     tell({ type: 'session.next.step.failed', data: { ...told, error } })
   }

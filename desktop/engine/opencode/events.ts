@@ -2,7 +2,7 @@ import type { EngineError, EngineEvent } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
 import { parsed } from '../../../common/json'
 import { newWords } from '../../../common/thoughts'
-import { BROKEN, GONE, WITHDRAWN, whyStopped } from '../failure'
+import { BROKEN, GONE, INTERRUPTED, WITHDRAWN, whyStopped } from '../failure'
 import { newId } from '../id'
 import { turnOf } from '../session'
 import { newSpeech } from '../speech'
@@ -42,8 +42,6 @@ export interface Said {
 }
 
 type Tell = (event: EngineEvent) => void
-
-export const INTERRUPTED: EngineError = { message: 'Interrompido pela pessoa.' }
 
 const fail = (session: OutsideSession, error: EngineError, tell: Tell) => {
   session.failure ??= error

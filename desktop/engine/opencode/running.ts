@@ -11,19 +11,19 @@ import { isWithin, realPath } from '../../folders'
 import { endMarked } from '../../process'
 import { isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
 import type { Config, Listeners } from '../engine'
-import { BROKEN, failure, ONLY_READING, reasonOf, WITHDRAWN } from '../failure'
+import { BROKEN, failure, INTERRUPTED, ONLY_READING, reasonOf, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import type { Models } from '../models'
 import { turnOf } from '../session'
 import { hasRead, type Known, writeAll } from '../writing'
 import { environmentFor } from './config'
-import { callKey, endTurn, INTERRUPTED, takeTool, tellCalled, translate } from './events'
+import { callKey, endTurn, takeTool, tellCalled, translate } from './events'
 import { type Brought, doneArgs, openGate, type Shown, type Verdict } from './gate'
 import { ownFolder } from './log'
 import { startServer } from './program'
 import { type Heard, keepListening, newClient } from './server'
 import type { OutsideSession } from './session'
-import { type Call, CHANGING, leavingNothing, noFileOf, planOf, stepsOf, wayOut } from './steps'
+import { type Call, CHANGING, leavingNothing, noFileOf, planOf, step, stepsOf, wayOut } from './steps'
 import { openWeb } from './web'
 
 const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
@@ -182,18 +182,12 @@ export const runOpencode = async (
 
   /** What the program asks by itself our gate has let through, except for an agent that goes in circles. */
   const answerPermission = async (session: OutsideSession, { id, permission, metadata }: Permission) => {
-    const again = {
+    const again = step(permission, permission, () => ({
       words: { text: 'O agente repete sem parar a mesma chamada. Continuar?' },
       target: beginning(JSON.stringify(metadata?.input ?? ''), 200),
       always: { text: 'repetir a mesma chamada' },
-    }
-    const step = {
-      action: permission,
-      pattern: permission,
-      source: 'native',
-      ask: () => again,
-    } as const
-    const isFine = permission !== 'doom_loop' || (await isAllowed(step, momentOf(session)))
+    }))
+    const isFine = permission !== 'doom_loop' || (await isAllowed(again, momentOf(session)))
     const reply = isFine ? { reply: 'once' } : { reply: 'reject', message: REFUSED }
     await client.ask('POST', `/permission/${id}/reply`, session.dir, reply)
   }

@@ -74,7 +74,8 @@ type Server = ReturnType<ToolServers['resumo']>[number]
 /** As the program writes the names of servers and of their tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')
 
-const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolean): Step => ({
+/** How the person is asked for something that the program does by itself. */
+export const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolean): Step => ({
   action: tool,
   pattern,
   source: 'native',
