@@ -32,10 +32,9 @@ const used = (files: Iterable<string>) => {
   const known = new Set(readdirSync(pictures).map(file => file.replace(/\.svg$/, '')))
   const names = new Set<string>()
   for (const file of files) {
-    const source = read(file)
-    for (const [, name] of source.matchAll(/'(?:fa-)?([a-z][a-z0-9-]*)'/g)) if (known.has(name)) names.add(name)
-    for (const [, list] of source.matchAll(/`([a-z0-9\s-]+)`/g))
-      for (const name of list.split(/\s+/)) if (known.has(name.replace(/^fa-/, ''))) names.add(name.replace(/^fa-/, ''))
+    for (const [, one, list] of read(file).matchAll(/'([a-z0-9-]+)'|`([a-z0-9\s-]+)`/g)) {
+      for (const name of (one ?? list).replace(/\bfa-/g, '').split(/\s+/)) if (known.has(name)) names.add(name)
+    }
   }
   return names
 }
