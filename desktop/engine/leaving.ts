@@ -19,6 +19,7 @@ const MOST = { places: 5000, folders: 20, words: 200_000, own: 500 }
 const WORDS =
   /(?:\\[\s\S]|'[^']*'|"[^"\\]*(?:\\[\s\S][^"\\]*)*"|[^\s;|&<>()'"\\]+)+|&>+|[<>]+[&|]?|&&|\|\||[;\n]+|[|&()]/g
 const QUOTED = /'([^']*)'|"([^"\\]*(?:\\[\s\S][^"\\]*)*)"/g
+const unquoted = (word: string) => word.replace(QUOTED, (_, one, two) => one ?? two)
 const PIECES = /[\s;|&<>()"'`=,:]+/
 
 /** What may stand before a program's name. Whether it runs then nobody knows. */
@@ -134,7 +135,7 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
       // It is only written down, or says what a commit is about.
       if (below?.isFixed && end !== '|' && /^(cat|tee|git)$/.test(words[0])) return false
       if (below) return names(below.text, true, places)
-      const text = word.replace(QUOTED, (_, one, two) => one ?? two)
+      const text = unquoted(word)
       const isQuoted = text.length === word.length - 2 && /^['"]/.test(word)
       if (isQuoted && isShell) return leaves(text, places)
       const [begin, close] = word[0] === '"' ? [text.indexOf('$('), text.lastIndexOf(')')] : [-1, -1]
@@ -173,7 +174,7 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
       const call = first < 0 ? [] : words.slice(first)
       if (call[0] === 'cd') {
         const given = call.slice(1).find(word => !/^-[LP-]$/.test(word))
-        const way = given && expanded(given.replace(QUOTED, (_, one, two) => one ?? two))
+        const way = given && expanded(unquoted(given))
         const entered = way === '-' ? last : way && places.map(place => resolve(place, way))
         if (!entered || entered.some(place => isOutside(place) && !isOwn(place, own))) return true
         const isSure = !first && !/^[|&]$/.test(sign) && before !== '||' && entered.every(isFolder)

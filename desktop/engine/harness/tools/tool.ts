@@ -61,10 +61,8 @@ export const nativeTool = <Given extends object>(
 }
 
 /** What is wrong with the arguments of a call; empty when they will do. Servers check those of their tools themselves. */
-export const problemIn = (tool: Tool, given: Arguments) => {
-  if (tool.source === 'mcp') return ''
-  const { needs, takes } = tool as NativeTool
-  const missing = Object.keys(needs ?? {}).find(name => given[name] == null)
+export const problemIn = ({ needs = {}, takes }: Partial<NativeTool>, given: Arguments) => {
+  const missing = Object.keys(needs).find(name => given[name] == null)
   if (missing) return `falta o argumento ${missing}`
   const wrong = Object.entries({ ...needs, ...takes }).find(
     ([name, { type }]) => type === 'string' && given[name] != null && typeof given[name] !== 'string',
