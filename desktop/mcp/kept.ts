@@ -5,13 +5,6 @@ import { newLine } from '../../common/line'
 import { isRecord } from '../../common/record'
 import type { Keychain } from '../window'
 
-export interface KeptFile<Value> {
-  /** What stood there at the start. */
-  value: Value
-  /** Puts something in the place of all that is there. The old file stays until the new one is whole. */
-  save(value: Value): Promise<void>
-}
-
 const recordIn = (text: string | null) => {
   const read = parsed(text)
   return isRecord(read) ? read : null
@@ -29,7 +22,7 @@ export const openKept = async <Value extends object>(
     isWhole = () => true,
     onlySealed = false,
   }: { nothing: Value; isWhole?(value: Value): boolean; onlySealed?: boolean },
-): Promise<KeptFile<Value>> => {
+) => {
   const bytes = await readFile(file).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return null
     throw error
@@ -55,7 +48,9 @@ export const openKept = async <Value extends object>(
   }
 
   return {
+    /** What stood there at the start. */
     value: found ?? nothing,
-    save: value => inOrder(() => write(value)),
+    /** Puts something in the place of all that is there. The old file stays until the new one is whole. */
+    save: (value: Value) => inOrder(() => write(value)),
   }
 }

@@ -89,5 +89,5 @@ export const connectBridges = async (browser: Browser, bridges: Bridges, leave: 
     if (called.executionContextId === caller) void tell(said)
   })
 
-  await prepare(browser, main.sessionId, scriptOf(putBridges, bridges, 'leave'))
+  await prepare(browser, main.sessionId, scriptOf(putBridges, bridges))
 }

@@ -15,8 +15,8 @@ export interface Called {
   given: unknown[]
 }
 
-/** Puts the bridges on the page's window, of which it is told the plain values. `leave` is the call that opens an address in the person's own browser. */
-export const putBridges = (bridges: Record<string, object>, leave: string) => {
+/** Puts the bridges on the page's window, of which it is told the plain values. */
+export const putBridges = (bridges: Record<string, object>) => {
   // A frame has no part in them.
   if (window !== top) return
   const page = window as unknown as Record<string, unknown>
@@ -64,7 +64,7 @@ export const putBridges = (bridges: Record<string, object>, leave: string) => {
   }
 
   // The shell refuses every new window, but people would see it for a moment. Here they don't.
-  const goOutside = (address: string) => void ask(leave, [new URL(address, location.href).href])
+  const goOutside = (address: string) => void ask('leave', [new URL(address, location.href).href])
   window.open = address => {
     if (address) goOutside(`${address}`)
     return null

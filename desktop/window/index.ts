@@ -20,8 +20,6 @@ export type { Keychain, Question }
 export interface ProgramWindow {
   /** Shows the built page with these bridges. What asks the person something works from then on. */
   open(page: { folder: string; settings: object }, bridges: Bridges): Promise<void>
-  /** Brings it to the front. */
-  focus(): Promise<void>
   /** Asks in a window of its own, which no page can press. The signal takes the question back. */
   ask(question: Question, signal?: AbortSignal): Promise<boolean>
   /** Lets the person choose a folder of this computer, with the system's own dialog where there is one. */
@@ -62,6 +60,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
   let files: Files = new Map()
   let picking = new AbortController()
 
+  /** Brings it to the front. */
   const focus = async () => {
     const browser = await starting
     const { main, send } = browser
@@ -96,7 +95,6 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
       await forgetDoubtful(browser)
       load()
     },
-    focus,
     ask: async (question, signal) => askIn(await openBox(await starting, files), question, signal),
     async pickFolder() {
       const browser = await starting
