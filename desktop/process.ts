@@ -1,4 +1,4 @@
-import type { ChildProcess, SpawnOptions, StdioOptions } from 'node:child_process'
+import type { SpawnOptions, StdioOptions } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import type { Writable } from 'node:stream'
@@ -33,6 +33,8 @@ interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'>
   /** What it gets beside the person's environment, in which Velmora's own settings are missing. */
   env?: NodeJS.ProcessEnv
   takesInput?: boolean
+  /** Ends it. */
+  until?: AbortSignal
   /** Those that it starts end with it also when they have left its group: an agent's, of which nobody knows. */
   leavesNothing?: boolean
   /** Pieces of its output, in whole characters. */
@@ -116,8 +118,6 @@ const marked = async (mark: string) => {
 /** Ends the programs with a mark, and answers whether there were any. */
 export const endMarked = (mark: string) => endFound(() => marked(mark))
 
-const closed = (child: ChildProcess) => new Promise<unknown>(done => child.once('close', done))
-
 const running = new Set<Program>()
 
 let tellGuard = () => {}
@@ -136,7 +136,8 @@ export const guardPrograms = (guard: string) => {
  * no shell reads its arguments. On Windows it may also be a script, such as npx, which gets them as they are.
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
-  const { env, takesInput, leavesNothing, onOutput, onError, ...rest } = options
+  const { env, takesInput, until, leavesNothing, onOutput, onError, ...rest } = options
+  until?.throwIfAborted()
   const mark = leavesNothing ? randomBytes(9).toString('hex') : undefined
   const place = process.platform === 'win32' ? placeOf(command, process.env) : command
   const child = spawn(place, args, {
@@ -151,7 +152,7 @@ export const startProgram = (command: string, args: string[], options: Options =
   if (onError) child.stderr?.setEncoding('utf8').on('data', onError)
   // It may end before it has read everything.
   child.stdin?.on('error', () => {})
-  const allOutput = closed(child)
+  const allOutput = new Promise(done => child.once('close', done))
   const left = new Promise<End>(done => {
     child.once('error', error => done({ code: null, signal: null, error }))
     child.once('exit', (code, signal) => done({ code, signal }))
@@ -182,10 +183,12 @@ export const startProgram = (command: string, args: string[], options: Options =
       return end
     }),
     stop() {
-      void endAll()
+      // Afterwards, another program may have its number.
+      if (running.has(program)) void endAll()
       return program.ended
     },
   }
+  until?.addEventListener('abort', program.stop)
   running.add(program)
   tellGuard()
   return program

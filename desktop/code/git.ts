@@ -26,14 +26,13 @@ const ask = async (cwd: string, words: string[], settings = {}) => {
   const { ended, stop } = startProgram('git', [...QUIET, ...words], {
     cwd,
     env: { ...ENVIRONMENT, ...settings },
+    until: AbortSignal.timeout(PATIENCE),
     onOutput(text) {
       said += text
       if (said.length > MOST) void stop()
     },
   })
-  const patience = setTimeout(stop, PATIENCE)
   const { error, signal } = await ended
-  clearTimeout(patience)
   return error ? null : { said: said.slice(0, MOST), isWhole: !signal && said.length <= MOST }
 }
 

@@ -24,9 +24,7 @@ const dialogs: Record<string, (title: string) => [string, ...string[]]> = {
 const askSystem = async (title: string, signal: AbortSignal) => {
   const [program, ...words] = dialogs[process.platform](title)
   let said = ''
-  const { ended, stop } = startProgram(program, words, { onOutput: text => (said += text) })
-  signal.addEventListener('abort', stop)
-  const { code } = await ended
+  const { code } = await startProgram(program, words, { until: signal, onOutput: text => (said += text) }).ended
   if (signal.aborted) return null
   if (code === 0) return said.replace(/\r?\n$/, '') || null
   return code === 1 ? null : undefined

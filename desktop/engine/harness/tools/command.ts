@@ -34,25 +34,21 @@ export const runCommand = nativeTool<{ command: string }>({
       output[name] += piece
       if (output[name].length > 2 * KEPT) output[name] = shortened(output[name], KEPT)
     }
-    const program = startProgram(...shellFor(command), {
+    const late = AbortSignal.timeout(seconds * 1000)
+    const { ended } = startProgram(...shellFor(command), {
       cwd: session.dir,
       windowsVerbatimArguments: true,
       leavesNothing: true,
+      until: AbortSignal.any([signal, late]),
       onOutput: keep('said'),
       onError: keep('complained'),
     })
-    let end = ''
-    const stop = (why: string) => {
-      end ||= why
-      void program.stop()
-    }
-    const timer = setTimeout(stop, seconds * 1000, `[comando estourou o tempo de ${seconds}s e foi encerrado]`)
-    const interrupt = () => stop('[comando interrompido pela pessoa]')
-    signal.addEventListener('abort', interrupt)
-    const { code: own, error, hadLeft } = await program.ended
-    clearTimeout(timer)
-    signal.removeEventListener('abort', interrupt)
-
+    const { code: own, error, hadLeft } = await ended
+    const end = signal.aborted
+      ? '[comando interrompido pela pessoa]'
+      : late.aborted
+        ? `[comando estourou o tempo de ${seconds}s e foi encerrado]`
+        : ''
     const left = hadLeft && !end ? `\n${LEFT_BEHIND}` : ''
     const { said, complained } = output
     const all = [said, complained && (said ? `\n[stderr]\n${complained}` : complained), error?.message].filter(Boolean)
