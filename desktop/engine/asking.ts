@@ -3,7 +3,7 @@ import type { AccessMode, EngineEvent, EnginePermissionRequest, Words } from '..
 import { orStopped } from '../../common/pause'
 import { beginning, filled } from '../../common/text'
 import { newId } from './id'
-import { type Session, turnOf } from './session'
+import { pass, type Session, tell, turnOf } from './session'
 
 /** The access that a page asks for. */
 export const accessFrom = (mode: unknown): AccessMode => (mode === 'readonly' || mode === 'full' ? mode : 'workspace')
@@ -29,53 +29,51 @@ export interface Moment {
   session: Session
   /** The access that holds now: it may change while the person thinks. */
   settings: { acesso: AccessMode }
-  tell: (event: EngineEvent) => void
   /** Aborted when the person stops the agent. */
   signal: AbortSignal
 }
 
 /** Asks the person something, and waits as long as it takes, or until the turn is stopped. */
 export const waitForPerson = async (
-  { session: { waiting }, tell, signal }: Omit<Moment, 'settings'>,
+  { session, signal }: Omit<Moment, 'settings'>,
   event: EngineEvent & { data: { id: string } },
   step?: Step,
 ) => {
   signal.throwIfAborted()
+  const { waiting } = session
   const { id } = event.data
   const answered = new Promise<unknown>(answer => waiting.set(id, { event, answer, step }))
-  tell(event)
+  pass(session, event)
   return orStopped(answered, signal).finally(() => waiting.delete(id))
 }
 
 /** What the agent may not do any more since somebody narrowed that, nobody can allow. */
-export const withdraw = (session: Session, isLeft: (action: string) => boolean, tell: Moment['tell']) => {
+export const withdraw = (session: Session, isLeft: (action: string) => boolean) => {
   for (const [id, { event, answer }] of session.waiting) {
     if (event.type !== 'session.next.permission.asked' || isLeft(event.data.action)) continue
     answer('reject')
-    tell({ type: 'session.next.permission.withdrawn', data: { ...turnOf(session), id } })
+    tell(session, 'session.next.permission.withdrawn', { id })
   }
 }
 
 /** Tells the page what the agent does unasked from now on. */
-const tellAllowed = (session: Session, tell: Moment['tell']) => {
-  const always = [...session.allowed.values()]
-  tell({ type: 'session.next.permission.kept', data: { ...turnOf(session), always } })
-}
+const tellAllowed = (session: Session) =>
+  tell(session, 'session.next.permission.kept', { always: [...session.allowed.values()] })
 
 /** What an agent asks for side by side, one "always" answers. */
-const answerCovered = (session: Session, pattern: string, tell: Moment['tell']) => {
+const answerCovered = (session: Session, pattern: string) => {
   for (const [id, { answer, step }] of session.waiting) {
     if (step?.pattern !== pattern || step.isBeyond) continue
     answer('once')
-    tell({ type: 'session.next.permission.covered', data: { ...turnOf(session), id } })
+    tell(session, 'session.next.permission.covered', { id })
   }
 }
 
 /** Takes back every "always". */
-export const askAgain = (session: Session, tell: Moment['tell']) => {
+export const askAgain = (session: Session) => {
   if (!session.allowed.size) return
   session.allowed.clear()
-  tellAllowed(session, tell)
+  tellAllowed(session)
 }
 
 /**
@@ -83,7 +81,7 @@ export const askAgain = (session: Session, tell: Moment['tell']) => {
  * and anything else is a question of its own.
  */
 export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Promise<boolean> => {
-  const { session, settings, tell } = moment
+  const { session, settings } = moment
   const { isBeyond, ask, ...told } = step
   const isKept = session.allowed.has(step.pattern)
   if (settings.acesso === 'full' || (isKept && !isBeyond)) return true
@@ -103,8 +101,8 @@ export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Pro
   const reply = await waitForPerson(moment, { type: 'session.next.permission.asked', data }, step)
   if (reply === 'always' && always) {
     session.allowed.set(step.pattern, step.source === 'mcp' ? { ...always, pattern: step.pattern } : always)
-    tellAllowed(session, tell)
-    answerCovered(session, step.pattern, tell)
+    tellAllowed(session)
+    answerCovered(session, step.pattern)
   }
   return reply === 'always' || (reply === 'once' && isAllowed(step, moment, asking))
 }

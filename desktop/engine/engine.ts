@@ -1,9 +1,9 @@
-import type { AccessMode, CodeEngine, CodeStartConfig, EngineEvent, EngineHost, EngineId } from '../../common/coding'
+import type { AccessMode, CodeEngine, CodeStartConfig, EngineHost, EngineId } from '../../common/coding'
 import { newLine } from '../../common/line'
 import { accessFrom, askAgain } from './asking'
 import { type Models, newModels } from './models'
 import { type Answers, newRouter } from './routes'
-import { hear, messageOf, type Session } from './session'
+import { messageOf, type Session } from './session'
 import { checkFolder, standardModel } from './start'
 
 export type Config = CodeStartConfig & EngineHost & { cwd: string }
@@ -20,9 +20,8 @@ export interface Started<One extends Session> {
   stop(): Promise<unknown>
 }
 
-/** Who hears of an engine: the page, and the shell when it ended without having been asked to. */
+/** Who hears of an engine itself: the page, and the shell when it ended without having been asked to. */
 export interface Listeners {
-  tell: (event: EngineEvent) => void
   complain: (text: string) => void
   died: (code: number | null) => void
 }
@@ -36,8 +35,6 @@ interface Ways<One extends Session, Now extends Started<One>> {
   /** Begins the turn whose number the session has. */
   prompt(session: One, text: string, now: Now): unknown
   interrupt(session: One, now: Now): unknown
-  /** What the model is saying, with all of each part so far. */
-  saying(session: One): EngineEvent[]
   /** Ends whatever the agent may no longer do, since it has another access. */
   narrow(now: Now): void
   /** What else it answers. */
@@ -48,21 +45,15 @@ interface Ways<One extends Session, Now extends Started<One>> {
 export const newEngine = <One extends Session, Now extends Started<One>>(ways: Ways<One, Now>): CodeEngine => {
   /** Null while it doesn't work. */
   let started: Now | null = null
-  let listen: Listeners['tell'] = () => {}
+  let listen: Session['listen'] = () => {}
   let complain: Listeners['complain'] = () => {}
   let died: Listeners['died'] = () => {}
   /** Two of them at once would share what they keep, and the second one give up. */
   const inOrder = newLine()
 
   const start = async (asked: CodeStartConfig & EngineHost) => {
-    const tell: Listeners['tell'] = event => {
-      const session = started?.sessions.get(event.data.sessionID ?? '')
-      if (session) hear(session, event)
-      listen(event)
-    }
-    const models = await newModels(asked, tell)
+    const models = await newModels(asked, event => listen(event))
     return ways.start({ ...asked, cwd: checkFolder(asked.cwd, asked) }, models, {
-      tell,
       complain: text => complain(text),
       died(code) {
         started = null
@@ -91,6 +82,7 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
       const { config, sessions } = now()
       const dir = checkFolder(location?.directory ?? config.cwd, config)
       const session = await ways.begin(dir, model?.id || standardModel(config), now())
+      session.listen = event => listen(event)
       sessions.set(session.id, session)
       now().latest = session
       return { id: session.id, info: { id: session.id } }
@@ -122,7 +114,7 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
     },
     'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
     'POST /api/session/{id}/permission/forget'({ id }) {
-      askAgain(sessionOf(id), listen)
+      askAgain(sessionOf(id))
       return done
     },
     'POST /api/session/{id}/question/{request}/reply': ({ id, request, body }) =>
@@ -132,7 +124,7 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
       const { sessions, settings } = now()
       settings.acesso = accessFrom(body.mode)
       ways.narrow(now())
-      if (settings.acesso === 'readonly') for (const session of sessions.values()) askAgain(session, listen)
+      if (settings.acesso === 'readonly') for (const session of sessions.values()) askAgain(session)
       return { ...done, acesso: settings.acesso }
     },
     ...ways.routes?.(now),
@@ -177,7 +169,7 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
         modelo: session.modelo,
         turno: session.turno,
         running: ways.isRunning(session),
-        saying: ways.saying(session),
+        saying: [...session.saying].flatMap(soFar => soFar()),
         waiting: [...session.waiting.values()].map(({ event }) => event),
         always: [...session.allowed.values()],
       })),

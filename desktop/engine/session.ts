@@ -17,6 +17,10 @@ export interface Session {
     string,
     { event: EngineEvent; answer: (answer: unknown) => void; step?: { pattern: string; isBeyond?: boolean } }
   >
+  /** What the model is saying: each gives all of its part so far. */
+  saying: Set<() => EngineEvent[]>
+  /** Hears of everything that happens in it. */
+  listen(event: EngineEvent): void
 }
 
 export const blankSession = (id: string, dir: string, modelo: string): Session => ({
@@ -28,6 +32,8 @@ export const blankSession = (id: string, dir: string, modelo: string): Session =
   allowed: new Map(),
   own: new Set(),
   waiting: new Map(),
+  saying: new Set(),
+  listen() {},
 })
 
 export const messageOf = (type: EngineMessage['type'], text: string): EngineMessage => ({
@@ -35,13 +41,23 @@ export const messageOf = (type: EngineMessage['type'], text: string): EngineMess
   content: [{ type: 'text', text }],
 })
 
-/** Keeps what an event adds to the conversation. One that only called a tool has said nothing. */
-export const hear = ({ said }: Session, { type, data }: EngineEvent) => {
+/** Passes an event on, and keeps what it adds to the conversation. One that only called a tool has said nothing. */
+export const pass = ({ said, listen }: Session, event: EngineEvent) => {
+  const { type, data } = event
   if (type === 'session.next.text.ended') said.set(data.assistantMessageID, messageOf('assistant', data.text))
   if (type === 'session.next.tool.called') said.set(data.callID, messageOf('assistant', ''))
-  if (type !== 'session.idle') return
-  const last = [...said.values()].findLast(message => message.type === 'assistant')
-  if (last) last.time = { completed: Date.now() }
+  if (type === 'session.idle') {
+    const last = [...said.values()].findLast(message => message.type === 'assistant')
+    if (last) last.time = { completed: Date.now() }
+  }
+  listen(event)
 }
 
 export const turnOf = ({ id, turno }: Session): OfTurn => ({ sessionID: id, turno })
+
+/** Tells what happens in a session's latest turn. */
+export const tell = <Type extends EngineEvent['type']>(
+  session: Session,
+  type: Type,
+  data: Omit<Extract<EngineEvent, { type: Type }>['data'], keyof OfTurn>,
+) => pass(session, { type, data: { ...turnOf(session), ...data } } as unknown as EngineEvent)

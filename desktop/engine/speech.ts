@@ -1,4 +1,5 @@
-import type { EngineEvent, OfTurn } from '../../common/coding'
+import type { EngineEvent } from '../../common/coding'
+import { pass, type Session, tell, turnOf } from './session'
 
 /** What a model has thought and said until now. */
 interface Said {
@@ -10,7 +11,8 @@ interface Said {
  * Tells a part of an answer while it comes. No two parts ever have the same id: the page keeps conversations for years. A text
  * that was `begun` earlier goes on, under the id that it had.
  */
-export const newSpeech = (turn: OfTurn, id: string, tell: (event: EngineEvent) => void, begun = { id, text: '' }) => {
+export const newSpeech = (session: Session, id: string, begun = { id, text: '' }) => {
+  const turn = turnOf(session)
   let told: Said = { thoughts: '', text: '' }
   /** Where its latest thought begins: it may speak in between. */
   let start = 0
@@ -29,9 +31,16 @@ export const newSpeech = (turn: OfTurn, id: string, tell: (event: EngineEvent) =
   })
   const endThought = () => {
     const text = told.thoughts.slice(start)
-    if (isThinking) tell({ type: 'session.next.reasoning.ended', data: { ...thoughtNow(), text } })
+    if (isThinking) tell(session, 'session.next.reasoning.ended', { ...thoughtNow(), text })
     isThinking = false
   }
+
+  /** All of what may still grow, each as one piece. */
+  const soFar = () => {
+    const whole = begun.text + told.text
+    return [isThinking ? thinks(told.thoughts.slice(start)) : [], whole ? speaks(whole) : []].flat()
+  }
+  session.saying.add(soFar)
 
   return {
     id: begun.id,
@@ -42,30 +51,26 @@ export const newSpeech = (turn: OfTurn, id: string, tell: (event: EngineEvent) =
       const goesOn = text.startsWith(before.text.slice(0, 50))
       if (!goesOn) {
         told = { thoughts, text: '' }
-        tell(spoke())
+        pass(session, spoke())
       }
       told = { thoughts, text }
       const more = thoughts.slice(before.thoughts.length)
       if (more && !isThinking) {
         isThinking = true
         start = before.thoughts.length
-        tell({ type: 'session.next.reasoning.started', data: turn })
+        tell(session, 'session.next.reasoning.started', {})
       }
-      if (more) tell(thinks(more))
+      if (more) pass(session, thinks(more))
       const said = goesOn ? text.slice(before.text.length) : text
       if (!said) return
       endThought()
-      tell(speaks(said))
+      pass(session, speaks(said))
     },
     endThought,
     end() {
       endThought()
-      if (told.text) tell(spoke())
-    },
-    /** All of what may still grow, each as one piece. */
-    soFar(): EngineEvent[] {
-      const whole = begun.text + told.text
-      return [isThinking ? thinks(told.thoughts.slice(start)) : [], whole ? speaks(whole) : []].flat()
+      if (told.text) pass(session, spoke())
+      session.saying.delete(soFar)
     },
   }
 }

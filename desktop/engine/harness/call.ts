@@ -4,7 +4,7 @@ import { beginning } from '../../../common/text'
 import { isAllowed } from '../asking'
 import { BROKEN, failure, INTERRUPTED, ONLY_READING, reasonOf } from '../failure'
 import { newId } from '../id'
-import { turnOf } from '../session'
+import { tell } from '../session'
 import { toolsFor } from './tools'
 import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 
@@ -25,15 +25,15 @@ const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
  * too, since a call without one would spoil the conversation. `room` is what the turn has left for results.
  */
 export const callTool = async (call: ToolCall, job: Job, room: { left: number }, isCut: boolean): Promise<string> => {
-  const { session, settings, servers, models, tell, signal } = job
+  const { session, settings, servers, models, signal } = job
   if (signal.aborted) return INTERRUPTED.message
   const { name, arguments: written } = call.function
   const given = argumentsOf(written)
   // Many APIs begin their ids anew in each reply.
-  const turn = { ...turnOf(session), callID: newId('call') }
+  const callID = newId('call')
   const args = given ?? {}
-  tell({ type: 'session.next.tool.called', data: { ...turn, tool: name, title: name, input: args, args } })
-  const fail = (error: EngineError) => tell({ type: 'session.next.tool.failed', data: { ...turn, error } })
+  tell(session, 'session.next.tool.called', { callID, tool: name, title: name, input: args, args })
+  const fail = (error: EngineError) => tell(session, 'session.next.tool.failed', { callID, error })
 
   const toolNow = (now = settings) => toolsFor(now, servers, models.isLocal).get(name)
   const tool = toolNow()
@@ -87,7 +87,7 @@ export const callTool = async (call: ToolCall, job: Job, room: { left: number },
     const { text, code = 0 } = typeof result === 'string' ? { text: result } : result
     note(signal.aborted ? 'erro' : 'ok', text, inicio)
     if (signal.aborted) fail(INTERRUPTED)
-    else tell({ type: 'session.next.tool.success', data: { ...turn, ...(code && { code }) } })
+    else tell(session, 'session.next.tool.success', { callID, ...(code && { code }) })
     return takeIn(text)
   } catch (error) {
     const reason = signal.aborted ? INTERRUPTED : reasonOf(error as Error)

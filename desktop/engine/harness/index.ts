@@ -18,10 +18,10 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
   const settings = newSettings()
   const turns = new Set<Promise<void>>()
 
-  const refuseWithdrawn = ({ sessions, models, tell }: Now) => {
+  const refuseWithdrawn = ({ sessions, models }: Now) => {
     const offered = toolsFor(settings, servers, models.isLocal)
     for (const session of sessions.values()) {
-      withdraw(session, action => offered.has(action), tell)
+      withdraw(session, action => offered.has(action))
       const { tool, end } = session.calling ?? {}
       if (tool && !offered.has(tool)) end?.abort(WITHDRAWN)
     }
@@ -29,7 +29,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
 
   return newEngine<HarnessSession, Now>({
     motor: 'harness',
-    start(config, models, { tell }) {
+    start(config, models) {
       if (config.acesso) settings.acesso = accessFrom(config.acesso)
       const { provedor: provider = null } = config
       const sessions = new Map<string, HarnessSession>()
@@ -37,7 +37,7 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
         for (const { running } of sessions.values()) running?.abort()
         return Promise.all(turns)
       }
-      return { config, models, provider, settings, servers, tell, sessions, stop }
+      return { config, models, provider, settings, servers, sessions, stop }
     },
     begin: newSession,
     isRunning: ({ running }) => !!running,
@@ -51,7 +51,6 @@ export const newHarness = (servers: ToolServers): CodeEngine => {
       void taken.finally(() => turns.delete(taken))
     },
     interrupt: ({ running }) => running?.abort(),
-    saying: ({ speech }) => speech?.soFar() ?? [],
     narrow: refuseWithdrawn,
     routes: now => ({
       'GET /api/trajectory'({ query }) {

@@ -9,7 +9,7 @@ import { newReading, type Reply } from '../../../common/reply'
 import { failure } from '../failure'
 import { newId } from '../id'
 import { piecesOf, readText } from '../models'
-import { turnOf } from '../session'
+import { tell } from '../session'
 import { newSpeech } from '../speech'
 import type { HarnessSettings } from './settings'
 import type { Job } from './tools/tool'
@@ -68,7 +68,7 @@ interface Said {
  */
 export const askModel = async (
   { tools, ...question }: Body & { tools?: object[] },
-  { models, provider, settings, session, tell, signal }: Job,
+  { models, provider, settings, session, signal }: Job,
   begun?: Begun,
 ): Promise<Said> => {
   const body: Body = {
@@ -91,10 +91,9 @@ export const askModel = async (
     }
   }
   const began = performance.now()
-  const turn = turnOf(session)
   const reading = newReading()
   const { reply } = reading
-  const speech = newSpeech(turn, newId('hmsg'), tell, begun)
+  const speech = newSpeech(session, newId('hmsg'), begun)
   const said: Said = { part: speech.id, reply, ttft: null }
   const take = (record: unknown) => {
     const piece = reading.take(record)
@@ -105,15 +104,13 @@ export const askModel = async (
     const { velmora_rest: n } = (isRecord(record) ? record : {}) as { velmora_rest?: number }
     if (!n) return
     const words = { text: 'ela pede uma pausa de {n} s', values: { n } }
-    tell({ type: 'session.next.retried', data: { ...turn, error: failure(words) } })
+    tell(session, 'session.next.retried', { error: failure(words) })
   }
-  session.speech = speech
   try {
     await read(await ask(), take)
   } catch (error) {
     said.failure = error as Error
   }
-  session.speech = null
   reading.finish()
   speech.take(reply)
   speech.end()

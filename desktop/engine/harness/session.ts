@@ -1,7 +1,6 @@
 import type { ToolCall } from '../../../common/calls'
 import { newId } from '../id'
 import { blankSession, type Session } from '../session'
-import type { Speech } from '../speech'
 import type { Known } from '../writing'
 import { newTrajectory } from './trajectory'
 
@@ -25,8 +24,6 @@ export interface HarnessSession extends Session {
   history: Entry[]
   /** Ends the turn that runs; null between two. */
   running: AbortController | null
-  /** What the model is saying. */
-  speech: Speech | null
   /** The tool at work. `end` stops it, and only it. */
   calling: { tool: string; end: AbortController } | null
   trajectory: ReturnType<typeof newTrajectory>
@@ -37,7 +34,6 @@ export const newSession = (dir: string, modelo: string): HarnessSession => ({
   ...blankSession(newId('hars'), dir, modelo),
   history: [],
   running: null,
-  speech: null,
   calling: null,
   trajectory: newTrajectory(),
   known: new Map(),

@@ -5,7 +5,7 @@ import { pause } from '../../../common/pause'
 import { addTo, type Reply } from '../../../common/reply'
 import { beginning } from '../../../common/text'
 import { failure, INTERRUPTED, whyStopped } from '../failure'
-import { messageOf, turnOf } from '../session'
+import { messageOf, tell } from '../session'
 import { BUDGET, callTool } from './call'
 import { messagesFor } from './conversation'
 import { askModel } from './model'
@@ -45,10 +45,9 @@ const keep = (history: Entry[], { text, calls, back }: Reply, from: string, goes
 
 /** Lets the model work until it has nothing more to do: it says something, calls tools, reads what they gave, and goes on. */
 const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal) => {
-  const { settings, models, servers, tell } = engine
+  const { settings, models, servers } = engine
   const job = { ...engine, session, signal }
   const { trajectory, history, turno } = session
-  const turn = turnOf(session)
   const { desligados, config } = settings.plugins
   const most = desligados.has('agent-loop') ? 1 : Math.floor(Math.max(1, config.maxIter))
   const room = { left: BUDGET }
@@ -75,7 +74,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
       const { words } = trouble
       const otherwise = models.isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
       const error = { message: words ? trouble.message : otherwise, words }
-      tell({ type: 'session.next.retried', data: { ...turn, error } })
+      tell(session, 'session.next.retried', { error })
       await pause(time, signal)
       return ask(tools, later)
     }
@@ -128,16 +127,14 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
 
 /** Takes one turn of a session, which is marked as running, and frees it however the turn ends. */
 export const takeTurn = async (session: HarnessSession, engine: Engine, turn: AbortController) => {
-  const { tell } = engine
-  const told = turnOf(session)
   try {
     await work(session, engine, turn.signal)
   } catch (failure) {
     const { message, words } = failure as EngineError
     const error = turn.signal.aborted ? INTERRUPTED : { message, words }
-    if (!turn.signal.aborted) tell({ type: 'session.error', data: { ...told, error } })
-    tell({ type: 'session.next.step.failed', data: { ...told, error } })
+    if (!turn.signal.aborted) tell(session, 'session.error', { error })
+    tell(session, 'session.next.step.failed', { error })
   }
   session.running = null
-  tell({ type: 'session.idle', data: told })
+  tell(session, 'session.idle', {})
 }

@@ -1,10 +1,10 @@
-import type { EngineError, EngineEvent } from '../../../common/coding'
+import type { EngineError } from '../../../common/coding'
 import { cutBy } from '../../../common/cut'
 import { parsed } from '../../../common/json'
 import { newWords } from '../../../common/thoughts'
 import { BROKEN, GONE, INTERRUPTED, WITHDRAWN, whyStopped } from '../failure'
 import { newId } from '../id'
-import { turnOf } from '../session'
+import { tell } from '../session'
 import { newSpeech } from '../speech'
 import { partsOf } from './patch'
 import type { OpenPart, OutsideSession } from './session'
@@ -41,11 +41,9 @@ export interface Said {
   error?: { name: string; data?: { message?: string; responseBody?: string } }
 }
 
-type Tell = (event: EngineEvent) => void
-
-const fail = (session: OutsideSession, error: EngineError, tell: Tell) => {
+const fail = (session: OutsideSession, error: EngineError) => {
   session.failure ??= error
-  tell({ type: 'session.error', data: { ...turnOf(session), error: session.failure } })
+  tell(session, 'session.error', { error: session.failure })
 }
 
 /** Most failures are told in plain words, and some as JSON. */
@@ -95,9 +93,9 @@ const endPart = (session: OutsideSession, id: string, whole?: string) => {
   speech.end()
 }
 
-const takeText = (session: OutsideSession, { id, type, messageID, time, text }: Part, tell: Tell) => {
+const takeText = (session: OutsideSession, { id, type, messageID, time, text }: Part) => {
   if (!session.parts.has(id)) {
-    const speech = newSpeech(turnOf(session), id, tell)
+    const speech = newSpeech(session, id)
     session.parts.set(id, { kind: type as OpenPart['kind'], messageID, words: newWords(), speech })
   }
   if (time?.end) endPart(session, id, text)
@@ -118,23 +116,23 @@ const toldAs = (tool: string, input: Input): [tool: string, input: Input][] => {
 }
 
 /** A call begins. It may be told in more than one way, and models may begin their ids anew in each reply. */
-export const tellCalled = (session: OutsideSession, key: string, tool: string, input: Input, tell: Tell) => {
+export const tellCalled = (session: OutsideSession, key: string, tool: string, input: Input) => {
   if (session.calls.has(key)) return
   const steps = toldAs(tool, input).map(([tool, input]) => {
-    const call = { ...turnOf(session), callID: newId('call'), tool, title: tool, input, args: input }
-    tell({ type: 'session.next.tool.called', data: call })
-    return call.callID
+    const callID = newId('call')
+    tell(session, 'session.next.tool.called', { callID, tool, title: tool, input, args: input })
+    return callID
   })
   session.calls.set(key, steps)
 }
 
 /** Tells what becomes of a call, which may be a helper's. */
-export const takeTool = (session: OutsideSession, key: string, { tool = '', state }: Part, tell: Tell) => {
+export const takeTool = (session: OutsideSession, key: string, { tool = '', state }: Part) => {
   const { status, input = {}, error, metadata } = state ?? {}
   if (status === 'pending') return
   // A call that the program can't make anything of becomes one of a tool that only says so.
   const isInvalid = tool === 'invalid'
-  if (status === 'running' || isInvalid) tellCalled(session, key, isInvalid ? `${input.tool}` : tool, input, tell)
+  if (status === 'running' || isInvalid) tellCalled(session, key, isInvalid ? `${input.tool}` : tool, input)
   const steps = session.calls.get(key)
   if (status === 'running' || !steps) return
   session.calls.delete(key)
@@ -145,15 +143,14 @@ export const takeTool = (session: OutsideSession, key: string, { tool = '', stat
   // What was stopped counts as done for it.
   const why = [INTERRUPTED, WITHDRAWN].find(one => one === session.failure) ?? refused ?? own
   for (const callID of steps) {
-    const call = { ...turnOf(session), callID }
     if (status === 'completed' && !why.message)
-      tell({ type: 'session.next.tool.success', data: { ...call, ...(code && { code }) } })
-    else tell({ type: 'session.next.tool.failed', data: { ...call, error: why } })
+      tell(session, 'session.next.tool.success', { callID, ...(code && { code }) })
+    else tell(session, 'session.next.tool.failed', { callID, error: why })
   }
 }
 
 /** Tells in the words of both engines what the outside program says of a session's answer. */
-export const translate = (session: OutsideSession, type: string, said: Said, tell: Tell) => {
+export const translate = (session: OutsideSession, type: string, said: Said) => {
   const { info, part, partID = '', delta, error, status } = said
   if (session.state === 'idle') return
   if (type === 'message.updated' && info) {
@@ -166,35 +163,33 @@ export const translate = (session: OutsideSession, type: string, said: Said, tel
     session.asked.add(info.id)
     session.questions.add(info.id)
   } else if (type === 'message.part.updated' && part && session.answers.has(part.messageID)) {
-    if (part.type === 'tool') takeTool(session, callKey(session.id, part.callID), part, tell)
-    else if (['text', 'reasoning'].includes(part.type) && !part.synthetic) takeText(session, part, tell)
+    if (part.type === 'tool') takeTool(session, callKey(session.id, part.callID), part)
+    else if (['text', 'reasoning'].includes(part.type) && !part.synthetic) takeText(session, part)
   } else if (type === 'message.part.delta' && delta) {
     const open = session.parts.get(partID)
     open?.words.add(delta)
     open?.speech.take(saidIn(open))
   } else if (type === 'session.status' && status?.type === 'retry') {
-    const error = { message: status.message ?? '' }
-    tell({ type: 'session.next.retried', data: { ...turnOf(session), error } })
+    tell(session, 'session.next.retried', { error: { message: status.message ?? '' } })
   } else if (type === 'session.error' && error && error.name !== 'MessageAbortedError') {
     if (error.name === 'ContextOverflowError') session.overflow = failureOf(error)
-    else fail(session, whyEnded(session) ?? failureOf(error), tell)
+    else fail(session, whyEnded(session) ?? failureOf(error))
   } else if (type === 'session.compacted') session.overflow = null
 }
 
 /** Ends a turn with all that it left open, and forgets what belonged to it. */
-export const endTurn = (session: OutsideSession, tell: Tell) => {
-  const turn = turnOf(session)
-  if (session.overflow && !session.failure) fail(session, session.overflow, tell)
+export const endTurn = (session: OutsideSession) => {
+  if (session.overflow && !session.failure) fail(session, session.overflow)
   for (const id of [...session.parts.keys()]) endPart(session, id)
   const why = whyEnded(session)
-  if (why && !session.failure) fail(session, why, tell)
+  if (why && !session.failure) fail(session, why)
   const error = session.failure ?? INTERRUPTED
   for (const callID of [...session.calls.values()].flat()) {
-    tell({ type: 'session.next.tool.failed', data: { ...turn, callID, error } })
+    tell(session, 'session.next.tool.failed', { callID, error })
   }
-  if (session.failure) tell({ type: 'session.next.step.failed', data: { ...turn, error } })
+  if (session.failure) tell(session, 'session.next.step.failed', { error })
   Object.assign(session, { state: 'idle', failure: null, overflow: null, end: null })
   session.turn.abort()
   for (const of of [session.calls, session.commands, session.refused, session.questions, session.answers]) of.clear()
-  tell({ type: 'session.idle', data: turn })
+  tell(session, 'session.idle', {})
 }

@@ -59,6 +59,5 @@ export const newOpencode = (servers: ToolServers) =>
       }
     },
     interrupt: (session, { interrupt }) => interrupt(session),
-    saying: ({ parts }) => [...parts.values()].flatMap(({ speech }) => speech.soFar()),
     narrow: now => now.narrow(),
   })

@@ -14,7 +14,7 @@ import type { Config, Listeners } from '../engine'
 import { BROKEN, failure, INTERRUPTED, ONLY_READING, reasonOf, WITHDRAWN } from '../failure'
 import { newId } from '../id'
 import type { Models } from '../models'
-import { turnOf } from '../session'
+import { tell, turnOf } from '../session'
 import { hasRead, type Known, writeAll } from '../writing'
 import { environmentFor } from './config'
 import { callKey, endTurn, takeTool, tellCalled, translate } from './events'
@@ -49,7 +49,7 @@ export const runOpencode = async (
   config: Config,
   models: Models,
   servers: ToolServers,
-  { tell, complain, died }: Listeners,
+  { complain, died }: Listeners,
 ) => {
   const settings = { acesso: config.acesso ?? ('workspace' as AccessMode) }
   const sessions = new Map<string, OutsideSession>()
@@ -80,7 +80,7 @@ export const runOpencode = async (
       server => now.find(({ nome, id }) => nome === server.nome && id === server.id) ?? { ...server, tools: [] },
     )
   }
-  const momentOf = (session: OutsideSession): Moment => ({ session, settings, tell, signal: session.turn.signal })
+  const momentOf = (session: OutsideSession): Moment => ({ session, settings, signal: session.turn.signal })
 
   /** Fails where a call may not do what it is about to do, by the access that holds now. */
   const check = ({ tool, args }: Call, { dir }: OutsideSession) => {
@@ -137,7 +137,7 @@ export const runOpencode = async (
       const patience = AbortSignal.any([signal, AbortSignal.timeout(1000)])
       await once(arrivals, key, { signal: patience }).catch(() => signal.throwIfAborted())
     }
-    if (tool !== 'invalid') tellCalled(session, key, tool, args, tell)
+    if (tool !== 'invalid') tellCalled(session, key, tool, args)
     try {
       const verdict = await letThrough({ tool, args }, session, knownTo(sessionID))
       if (tool !== 'bash') return verdict
@@ -177,7 +177,7 @@ export const runOpencode = async (
   const endIfOver = async (session: OutsideSession) => {
     const { turno } = session
     if (await isBusy(session).catch(() => false)) return
-    if (session.turno === turno && session.state === 'busy') endTurn(session, tell)
+    if (session.turno === turno && session.state === 'busy') endTurn(session)
   }
 
   /** What the program asks by itself our gate has let through, except for an agent that goes in circles. */
@@ -233,17 +233,17 @@ export const runOpencode = async (
       const answer = type === 'question.asked' ? answerQuestion : answerPermission
       answer(session, question).catch((error: Error) => signal.aborted || complain(error.message))
     } else if (session.id !== sessionID) {
-      if (part?.type === 'tool' && session.state !== 'idle') takeTool(session, key, part, tell)
+      if (part?.type === 'tool' && session.state !== 'idle') takeTool(session, key, part)
     } else if (type === 'session.status' && status?.type === 'busy' && session.state === 'sent') session.state = 'busy'
     else if (type === 'session.idle' && session.state === 'busy') void endIfOver(session)
-    else translate(session, type, properties, tell)
+    else translate(session, type, properties)
   }
 
   const running = () => [...sessions.values()].filter(({ state }) => state !== 'idle')
   const endAll = (why: EngineError) => {
     for (const session of running()) {
       session.failure = why
-      endTurn(session, tell)
+      endTurn(session)
     }
   }
   const abort = ({ id, dir }: OutsideSession) => client.ask('POST', `/session/${id}/abort`, dir)
@@ -258,7 +258,7 @@ export const runOpencode = async (
     if (over.signal.aborted) return
     over.abort()
     const error = { message: ENGINE_ENDED }
-    for (const session of running()) tell({ type: 'session.error', data: { ...turnOf(session), error } })
+    for (const session of running()) tell(session, 'session.error', { error })
     endAll(error)
     closeDoors()
     void removeLent()
@@ -283,7 +283,7 @@ export const runOpencode = async (
       await abort(session)
       await pause(100)
       // It may have been stopped before it had begun.
-      if (session.state === 'sent' && !(await isBusy(session))) endTurn(session, tell)
+      if (session.state === 'sent' && !(await isBusy(session))) endTurn(session)
     }
   }
 
@@ -299,10 +299,10 @@ export const runOpencode = async (
     narrow() {
       if (settings.acesso !== 'readonly') return
       for (const session of sessions.values()) {
-        withdraw(session, action => !CHANGING.includes(action), tell)
+        withdraw(session, action => !CHANGING.includes(action))
         // No command ends alone.
         if (!session.commands.size) continue
-        tell({ type: 'session.error', data: { ...turnOf(session), error: WITHDRAWN } })
+        tell(session, 'session.error', { error: WITHDRAWN })
         interrupt(session, WITHDRAWN).catch((error: Error) => complain(error.message))
       }
     },

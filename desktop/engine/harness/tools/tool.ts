@@ -1,4 +1,4 @@
-import type { CodeProvider, EngineEvent } from '../../../../common/coding'
+import type { CodeProvider } from '../../../../common/coding'
 import type { ToolServers } from '../../../../common/mcp/summary'
 import type { Asking } from '../../asking'
 import type { Models } from '../../models'
@@ -13,7 +13,6 @@ export interface Engine {
   provider: CodeProvider | null
   settings: HarnessSettings
   servers: ToolServers
-  tell: (event: EngineEvent) => void
 }
 
 /** The same for one turn, and what a tool gets for one call. */
