@@ -8,7 +8,7 @@ import { greet, newTalk } from '../../common/mcp/talk'
 import { type Called, callTool, listTools } from '../../common/mcp/tools'
 import { pause } from '../../common/pause'
 import { signIn } from './login'
-import { type ProgramConfig, startServer } from './program'
+import { type ServerProgram, startServer } from './program'
 
 /** How this program presents itself to servers, and how long it waits for them, in ms. */
 export const CLIENT = { name: 'Velmora', version: '1.5.7' }
@@ -25,35 +25,17 @@ export interface Connection {
   call(tool: Called, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
 }
 
-interface Running {
-  /** Ends the program, whenever that is. */
-  signal: AbortSignal
-  /** Looks which tools there are now. */
-  changed(): unknown
-  /** Hears what the program says of itself. */
-  complain(text: string): void
-  /** Hears that it has ended by itself: with a code, or without ever having begun. */
-  ended(code: number | null, error?: Error): void
-}
-
-/** Starts a program and makes its acquaintance. */
-export const connectProgram = async (config: ProgramConfig, running: Running): Promise<Connection> => {
-  const { signal, changed, complain, ended } = running
+/** Starts a program and makes its acquaintance. `changed` looks which tools there are now. */
+export const connectProgram = async (program: ServerProgram, changed: () => unknown): Promise<Connection> => {
   const start = () => {
     try {
-      return startServer(config, complain)
+      return startServer(program)
     } catch (error) {
       throw new Error(`não conseguiu subir: ${(error as Error).message}`)
     }
   }
-  const transport = start()
-  const talk = newTalk(transport, CLIENT, changed)
-  signal.addEventListener('abort', () => {
-    transport.lose?.(new McpFailure('dropped'))
-    transport.stop()
-  })
-  void transport.ended.then(({ code, error }) => signal.aborted || ended(code, error))
-  await greet(talk, CLIENT, FETCHING.test(config.command) ? FETCHED : PATIENCE.list)
+  const talk = newTalk(start(), CLIENT, changed)
+  await greet(talk, CLIENT, FETCHING.test(program.command) ? FETCHED : PATIENCE.list)
   return {
     list: () => listTools(talk, PATIENCE.list),
     call: (tool, args, signal) => callTool(talk, tool, args, { patience: PATIENCE.call, signal }),

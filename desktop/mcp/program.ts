@@ -1,27 +1,25 @@
 import { McpFailure } from '../../common/mcp/failure'
 import { LARGEST, parse } from '../../common/mcp/reading'
 import type { Transport } from '../../common/mcp/talk'
-import { type End, startProgram } from '../process'
+import { startProgram } from '../process'
 
 /** A tool server that is a program on this machine. */
-export interface ProgramConfig {
+export interface ServerProgram {
   command: string
   args?: string[]
   env?: Record<string, string>
   /** Where it runs, and leaves what it writes beside itself. */
-  cwd?: string
+  cwd: string
+  /** Ends it, whenever that is. */
+  signal: AbortSignal
+  /** Hears what it says of itself. */
+  complain(text: string): void
+  /** Hears that it has ended by itself: with a code, or without ever having begun. */
+  ended(code: number | null, error?: Error): void
 }
 
-export interface ProgramTransport extends Transport {
-  ended: Promise<End>
-  stop(): void
-}
-
-/** The way to a program: one JSON message a line, on its input and its output. `complain` gets what it says of itself. */
-export const startServer = (
-  { command, args = [], env, cwd }: ProgramConfig,
-  complain: (text: string) => void,
-): ProgramTransport => {
+/** The way to a program: one JSON message a line, on its input and its output. */
+export const startServer = ({ command, args = [], env, cwd, signal, complain, ended }: ServerProgram): Transport => {
   /** The line that is being heard; null where it is no message, or too long for one. */
   let begun: string | null = ''
 
@@ -57,21 +55,22 @@ export const startServer = (
     env,
     cwd,
     takesInput: true,
+    until: signal,
     onOutput: take,
     onError: complain,
   })
   let isOver = false
-  const transport: ProgramTransport = {
+  const transport: Transport = {
     async send(message) {
       if (isOver) throw new McpFailure('ended')
       program.input?.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
     },
-    ended: program.ended.then(end => {
-      isOver = true
-      transport.lose?.(new McpFailure('ended', { said: end.error?.message }))
-      return end
-    }),
-    stop: () => void program.stop(),
   }
+  signal.addEventListener('abort', () => transport.lose?.(new McpFailure('dropped')))
+  void program.ended.then(({ code, error }) => {
+    isOver = true
+    transport.lose?.(new McpFailure('ended', { said: error?.message }))
+    if (!signal.aborted) ended(code, error)
+  })
   return transport
 }

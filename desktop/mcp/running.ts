@@ -77,10 +77,12 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
       return connectAddress(url, { client, keeper, openOutside, signal, waits })
     }
     return connectProgram(
-      { command, args, env, cwd: folderFor(nome) },
       {
+        command,
+        args,
+        env,
+        cwd: folderFor(nome),
         signal,
-        changed: () => listAgain(runtime),
         complain(text) {
           // What it told while it worked says nothing of its end.
           const before = runtime.status === 'online' ? '' : (runtime.erro ?? '')
@@ -93,6 +95,7 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
           set(runtime, runtime.status === 'conectando' ? { erro } : { status: 'parado', erro })
         },
       },
+      () => listAgain(runtime),
     )
   }
 
