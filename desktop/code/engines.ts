@@ -18,11 +18,7 @@ export const newEngines = ({ engines, account, host }: Options) => {
   const events = newNotice<[EngineEvent]>()
   const errors = newNotice<[string]>()
   const log = newLog()
-  let chosen: EngineId = 'opencode'
-
-  const other = () => engines[chosen === 'harness' ? 'opencode' : 'harness']
-  /** The chosen one, unless only the other runs. */
-  const active = () => (!engines[chosen].status().ativo && other().status().ativo ? other() : engines[chosen])
+  let active = engines.opencode
 
   engines.opencode.onMorte(code => errors.tell(`${ENGINE_ENDED}${code === null ? '' : ` (código ${code})`}`))
 
@@ -34,9 +30,7 @@ export const newEngines = ({ engines, account, host }: Options) => {
   const own = newRouter({
     ...projectRoutes(host),
     'GET /api/session/{id}/events'({ id, query }) {
-      const session = active()
-        .status()
-        .sessions.find(one => one.id === id)
+      const session = active.status().sessions.find(one => one.id === id)
       return session ? log.since(session, Number(query.get('since'))) : []
     },
   })
@@ -44,18 +38,17 @@ export const newEngines = ({ engines, account, host }: Options) => {
 
   return {
     async start(config: CodeStartConfig = {}) {
-      chosen = config.motor === 'harness' ? 'harness' : 'opencode'
+      const before = active
+      active = config.motor === 'harness' ? engines.harness : engines.opencode
       // Whether the one that goes ended well is nothing to the one that comes.
-      await other()
-        .stop()
-        .catch(() => {})
-      return engines[chosen].start({ ...config, ...host })
+      if (before !== active) await before.stop().catch(() => {})
+      return active.start({ ...config, ...host })
     },
     stop,
-    status: async () => ({ ...active().status(), motor: chosen, hasOpencode: !!findOpencode() }),
-    request: async (metodo, rota, corpo) => own(metodo, rota, corpo) ?? active().request(metodo, rota, corpo),
+    status: async () => ({ ...active.status(), hasOpencode: !!findOpencode() }),
+    request: async (metodo, rota, corpo) => own(metodo, rota, corpo) ?? active.request(metodo, rota, corpo),
     async subscribe() {
-      await active().subscribeEvents(event => events.tell(log.add(event)), errors.tell)
+      await active.subscribeEvents(event => events.tell(log.add(event)), errors.tell)
       return { ok: true }
     },
     onEvent: events.on,
