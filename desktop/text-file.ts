@@ -67,7 +67,7 @@ export const replacementFor = async (place: string, text: string): Promise<Repla
   if (old.isPart || old.isBinary) {
     throw new Error('este arquivo é binário, ou longo demais para ser comparado.\n\nSalve com outro nome.')
   }
-  const next = inFormOf({ raw: old.text }, text)
+  const next = inFormOf(old.text, text)
   const bytes = encodedAs(old, next)
   if (!bytes || decodeText(bytes) !== next) {
     throw new Error(

@@ -1,4 +1,3 @@
-import type { ProjectFile } from '../../common/coding'
 import { failure } from './failure'
 import { readWhole } from './project'
 
@@ -15,8 +14,7 @@ const withEndsOf = (raw: string, text: string) => {
 }
 
 /** A whole new text in the form of the one that it replaces: with its line ends, and the mark that it may begin with. */
-export const inFormOf = ({ raw, readOnly }: ProjectFile, text: string) => {
-  if (readOnly === 'binary') return text
+export const inFormOf = (raw: string, text: string) => {
   const mark = raw.startsWith(MARK) && !text.startsWith(MARK) ? MARK : ''
   return mark + withEndsOf(raw, text)
 }

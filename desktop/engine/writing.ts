@@ -31,7 +31,7 @@ export const newWhole =
   (filePath: string, content: string): Plan =>
   async project => {
     const before = await presentText(project, filePath)
-    const after = inFormOf({ raw: before }, content)
+    const after = inFormOf(before, content)
     return [{ filePath, before, after, isWhole: true, pieces: [[before, after]] }]
   }
 

@@ -76,7 +76,7 @@ const updated = (before: string, part: Part) => {
     changed.push([whole(now.splice(from, there.length, ...next)), whole(next)])
     from += next.length
   }
-  return { after: inFormOf({ raw: before }, now.join('\n')), pieces: changed }
+  return { after: inFormOf(before, now.join('\n')), pieces: changed }
 }
 
 export const newPatch =
