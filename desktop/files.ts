@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { constants, readFileSync } from 'node:fs'
 import { access, chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -65,7 +65,7 @@ export const replaceFile = async (path: string, text: string | Buffer, check?: (
   if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
   // To take its place only the folder has to be writable.
   if (old && !(await isWritable(path, old.mode))) throw new Error('este arquivo está protegido contra gravação.')
-  const draft = join(dirname(path), `.${basename(path)}.${randomBytes(4).toString('hex')}`)
+  const draft = join(dirname(path), `.${basename(path)}.${randomUUID()}`)
   try {
     await writeFile(draft, text, { flush: true })
     if (old) await chmod(draft, old.mode & 0o777)

@@ -1,5 +1,5 @@
 import type { SpawnOptions, StdioOptions } from 'node:child_process'
-import { randomBytes } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import type { Writable } from 'node:stream'
 import { text } from 'node:stream/consumers'
@@ -138,7 +138,7 @@ export const guardPrograms = (guard: string) => {
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
   const { env, takesInput, until, leavesNothing, onOutput, onError, ...rest } = options
   until?.throwIfAborted()
-  const mark = leavesNothing ? randomBytes(9).toString('hex') : undefined
+  const mark = leavesNothing ? randomUUID() : undefined
   const place = process.platform === 'win32' ? placeOf(command, process.env) : command
   const child = spawn(place, args, {
     ...rest,

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -120,7 +120,7 @@ export const openGate = async (
   judge: (call: Brought) => Promise<Verdict>,
   hasShown: (sessionID: string, shown: Shown) => void,
 ) => {
-  const key = `vlk_${randomBytes(24).toString('base64url')}`
+  const key = `vlk_${randomUUID()}`
   const guarded = new Set<string | null>()
   /** Pages that wait to be taken, by their places here. */
   const pages = new Map<string, IncomingMessage>()
@@ -163,7 +163,7 @@ export const openGate = async (
     guards: (folder: string) => guarded.has(realPath(folder)),
     /** Where the program finds a page that we have opened for it. */
     lend(page: IncomingMessage) {
-      const place = `/${randomBytes(12).toString('base64url')}`
+      const place = `/${randomUUID()}`
       pages.set(place, page)
       page.once('close', () => pages.delete(place))
       return address + place

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -161,7 +161,7 @@ export const runOpencode = async (
   const closeDoors = () => {
     for (const door of [web, gate]) door.close()
   }
-  const password = randomBytes(24).toString('base64url')
+  const password = randomUUID()
   const over = new AbortController()
   const env = environmentFor(config, password, gate, servers)
   const { program, port } = await startServer(config.cwd, env).catch(error => {
