@@ -38,13 +38,11 @@ export const guardAddresses = async (browser: Browser, files: Files, leave: (add
   const patterns = [{ urlPattern: `${DESKTOP_ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }]
   await browser.send('Fetch.enable', { patterns })
 
-  const load = () => trySend('Page.navigate', { url: `${DESKTOP_ORIGIN}/` }, main.sessionId)
-  browser.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
+  const load = () => main.trySend('Page.navigate', { url: `${DESKTOP_ORIGIN}/` })
+  main.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
     // Addresses such as about:blank load nothing that could be refused.
     if (frame.id === main.targetId && !frame.url.startsWith(`${DESKTOP_ORIGIN}/`)) load()
   })
-  // Else Alt+Left leads back to the empty first page.
-  browser.on('Page.loadEventFired', (_, session) => trySend('Page.resetNavigationHistory', {}, session))
-  browser.on('Inspector.targetCrashed', (_, session) => session === main.sessionId && load())
+  main.on('Inspector.targetCrashed', load)
   return load
 }

@@ -48,9 +48,9 @@ const centre = async (browser: Browser, page: Page, high = HEIGHT, lowest = Numb
 }
 
 /** Has a window answer something by a function that runs there. */
-const answerOf = async <Answer>({ send }: Browser, { sessionId }: Page, run: () => Answer | Promise<Answer>) => {
+const answerOf = async <Answer>({ send }: Page, run: () => Answer | Promise<Answer>) => {
   const script = { expression: `(${run})()`, awaitPromise: true, returnByValue: true }
-  return (await send<{ result: { value: Answer } }>('Runtime.evaluate', script, sessionId)).result.value
+  return (await send<{ result: { value: Answer } }>('Runtime.evaluate', script)).result.value
 }
 
 /** Runs in the box: how much of what is asked doesn't enlarge, and how high the screen is. */
@@ -62,13 +62,13 @@ const measure = async () => {
 
 /** Makes a box as high as what it asks, as far as the screen goes. */
 const enlarge = async (browser: Browser, page: Page) => {
-  const [missing, most] = await answerOf(browser, page, measure)
+  const [missing, most] = await answerOf(page, measure)
   if (missing > 0) await centre(browser, page, Math.min(HEIGHT + missing, most), most)
 }
 
 /** The language that the page speaks at the moment. */
-export const languageOf = async (browser: Browser) =>
-  (await answerOf(browser, browser.main, () => document.documentElement.lang)) || 'pt'
+export const languageOf = async ({ main }: Browser) =>
+  (await answerOf(main, () => document.documentElement.lang)) || 'pt'
 
 export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
   const language = await languageOf(browser)
@@ -79,19 +79,15 @@ export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
   files.set('/box.css', { headers: headersOf('/box.css'), body: Buffer.from(style) })
   let answer = (_: string | null) => {}
   const ends = [
-    browser.on<{ payload: string }>('Runtime.bindingCalled', ({ payload }, session) => {
-      if (session === page.sessionId) answer(payload || null)
-    }),
+    page.on<{ payload: string }>('Runtime.bindingCalled', ({ payload }) => answer(payload || null)),
     browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === page.sessionId) answer(null)
     }),
-    browser.on('Page.loadEventFired', (_, session) => {
-      // It may be gone by then.
-      if (session === page.sessionId) enlarge(browser, page).catch(() => {})
-    }),
+    // It may be gone by then.
+    page.on('Page.loadEventFired', () => enlarge(browser, page).catch(() => {})),
   ]
   await centre(browser, page)
-  await prepare(browser, page.sessionId, scriptOf(listenToButtons))
+  await prepare(page, scriptOf(listenToButtons))
   return {
     t: translated(language),
     show(body) {
@@ -102,7 +98,7 @@ export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
       const answered = new Promise<string | null>(done => {
         answer = done
       })
-      browser.trySend('Page.navigate', { url: DESKTOP_ORIGIN + path }, page.sessionId)
+      page.trySend('Page.navigate', { url: DESKTOP_ORIGIN + path })
       return answered
     },
     close() {

@@ -1,6 +1,6 @@
 import type { EngineError } from '../../common/coding'
 import { DESKTOP_ORIGIN } from '../../common/desktop'
-import type { Browser } from './browser'
+import type { Page } from './browser'
 import { type Called, putBridges, type Said } from './in-page'
 
 /**
@@ -20,17 +20,20 @@ export const scriptOf = <Given extends unknown[]>(run: (...given: Given) => void
   `(${run})(${given.map(one => JSON.stringify(one, (_, value) => (typeof value === 'function' ? null : value)))})`
 
 /** Makes a window ready for a page of the program, with a script that runs before the page's own. */
-export const prepare = ({ send }: Browser, session: string, source: string) =>
-  Promise.all([
-    send('Page.enable', {}, session),
-    send('Runtime.enable', {}, session),
-    send('Runtime.addBinding', { name: 'velmoraShell' }, session),
-    send('Page.addScriptToEvaluateOnNewDocument', { source }, session),
+export const prepare = ({ send, trySend, on }: Page, source: string) => {
+  // Else Alt+Left leads back to the empty first page.
+  on('Page.loadEventFired', () => trySend('Page.resetNavigationHistory'))
+  return Promise.all([
+    send('Page.enable'),
+    send('Runtime.enable'),
+    send('Runtime.addBinding', { name: 'velmoraShell' }),
+    send('Page.addScriptToEvaluateOnNewDocument', { source }),
   ])
+}
 
 /** Connects the page with the shell. Only the scripts of its main frame may call, and all that it hears stays in order. */
-export const connectBridges = async (browser: Browser, bridges: Bridges, leave: (address: string) => void) => {
-  const { main, send, on } = browser
+export const connectBridges = async (page: Page, bridges: Bridges, leave: (address: string) => void) => {
+  const { send, on, targetId } = page
   const calls = new Map<string, Call>([['leave', leave as Call]])
 
   /** The page's own scripts, as the browser names them; 0 while there are none. */
@@ -52,7 +55,7 @@ export const connectBridges = async (browser: Browser, bridges: Bridges, leave: 
       const functionDeclaration = 'function (piece) { velmoraShell.take(piece) }'
       const call = { functionDeclaration, executionContextId: caller, arguments: [{ value: piece }] }
       // The page may be loading anew, and then asks again.
-      await send('Runtime.callFunctionOn', call, main.sessionId).catch(() => {})
+      await send('Runtime.callFunctionOn', call).catch(() => {})
     }
     isTelling = false
   }
@@ -66,18 +69,18 @@ export const connectBridges = async (browser: Browser, bridges: Bridges, leave: 
     }
   }
 
-  on('Runtime.executionContextsCleared', (_, session) => {
-    if (session === main.sessionId) [caller, waiting] = [0, '']
+  on('Runtime.executionContextsCleared', () => {
+    caller = 0
+    waiting = ''
   })
   on<{ context: { id: number; origin: string; auxData: { isDefault: boolean; frameId: string } } }>(
     'Runtime.executionContextCreated',
-    ({ context: { id, origin, auxData } }, session) => {
-      const isMain = session === main.sessionId && auxData.isDefault && auxData.frameId === main.targetId
-      if (isMain && origin === DESKTOP_ORIGIN) caller = id
+    ({ context: { id, origin, auxData } }) => {
+      if (auxData.isDefault && auxData.frameId === targetId && origin === DESKTOP_ORIGIN) caller = id
     },
   )
-  on<{ executionContextId: number; payload: string }>('Runtime.bindingCalled', async (called, session) => {
-    if (session !== main.sessionId || called.executionContextId !== caller) return
+  on<{ executionContextId: number; payload: string }>('Runtime.bindingCalled', async called => {
+    if (called.executionContextId !== caller) return
     const { id, name, given }: Called = JSON.parse(called.payload)
     const answer = async () => {
       const call = calls.get(name)
@@ -89,5 +92,5 @@ export const connectBridges = async (browser: Browser, bridges: Bridges, leave: 
     if (called.executionContextId === caller) void tell(said)
   })
 
-  await prepare(browser, main.sessionId, scriptOf(putBridges, bridges))
+  await prepare(page, scriptOf(putBridges, bridges))
 }

@@ -3,15 +3,15 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { withoutSettings } from '../../service/settings'
-import { openPipe, type Pipe } from './pipe'
+import { type Line, openPipe } from './pipe'
 
 /** A window of the browser, by the two names that its commands and events use. */
-export interface Page {
+export interface Page extends Line {
   sessionId: string
   targetId: string
 }
 
-export interface Browser extends Pipe {
+export interface Browser extends Line {
   /** The folder of its profile. */
   profile: string
   /** The program's own window. */
@@ -67,8 +67,9 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   // One that has never come to its window doesn't notice by itself.
   process.once('exit', () => child.kill())
   const ended = new Promise<void>(done => child.once('exit', () => done()).once('error', () => done()))
-  const pipe = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  const { send, trySend, on } = pipe
+  const lineTo = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const line = lineTo()
+  const { send, trySend, on } = line
 
   /** Those that somebody else opened, until they close. */
   const foreign = new Set<string>()
@@ -78,13 +79,14 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   on<{ sessionId: string; targetInfo: { targetId: string; url: string } }>(
     'Target.attachedToTarget',
     ({ sessionId, targetInfo: { targetId, url } }) => {
+      const page = { ...lineTo(sessionId), sessionId, targetId }
       const done = expected.get(url)
       if (!done) foreign.add(targetId)
       // Closed before it runs, a foreign one would freeze the page that opened it. Its first request tells where it was to go.
-      trySend('Runtime.runIfWaitingForDebugger', {}, sessionId)
+      page.trySend('Runtime.runIfWaitingForDebugger')
       if (done) {
         expected.delete(url)
-        return done({ sessionId, targetId })
+        return done(page)
       }
       // Some ask for nothing, such as about:blank; on a busy machine, others do so late.
       setTimeout(closeForeign, 2000, targetId)
@@ -101,7 +103,7 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   )
 
   return {
-    ...pipe,
+    ...line,
     profile,
     main,
     open: () => open().opened,

@@ -15,18 +15,14 @@ const forget = () => {
 }
 
 /** Has the page begin once without the sign-in that its profile holds. The threads stay. */
-export const forgetDoubtful = async ({ send, trySend, on, main, profile }: Browser) => {
+export const forgetDoubtful = async ({ main: { send, trySend, on }, profile }: Browser) => {
   const mark = join(profile, DOUBTFUL)
   if (!existsSync(mark)) return
-  const script = await send<object>(
-    'Page.addScriptToEvaluateOnNewDocument',
-    { source: scriptOf(forget) },
-    main.sessionId,
-  )
-  const end = on<{ context: { origin: string } }>('Runtime.executionContextCreated', ({ context }, session) => {
-    if (session !== main.sessionId || context.origin !== DESKTOP_ORIGIN) return
+  const script = await send<object>('Page.addScriptToEvaluateOnNewDocument', { source: scriptOf(forget) })
+  const end = on<{ context: { origin: string } }>('Runtime.executionContextCreated', ({ context }) => {
+    if (context.origin !== DESKTOP_ORIGIN) return
     end()
-    trySend('Page.removeScriptToEvaluateOnNewDocument', script, main.sessionId)
+    trySend('Page.removeScriptToEvaluateOnNewDocument', script)
     rmSync(mark, { force: true })
   })
 }

@@ -68,7 +68,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
     if (bounds.windowState === 'minimized') {
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
     }
-    await send('Page.bringToFront', {}, main.sessionId)
+    await main.send('Page.bringToFront')
   }
   door.onKnock(() => void focus().catch(() => {}))
 
@@ -85,8 +85,8 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
       })
       const [load] = await Promise.all([
         guardAddresses(browser, files, openOutside),
-        connectBridges(browser, bridges, openOutside),
-        send('Inspector.enable', {}, main.sessionId),
+        connectBridges(main, bridges, openOutside),
+        main.send('Inspector.enable'),
         send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
         ...PERMISSIONS.map(name =>
           send('Browser.setPermission', { origin: DESKTOP_ORIGIN, permission: { name }, setting: 'granted' }),
