@@ -57,7 +57,11 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   const { signal } = session
 
   const save = () => file.save({ ...file.value, servers: Object.fromEntries(entries) })
-  const configOf = (nome: string) => entries.get(nome) ?? nuvem.get(nome)
+  const configOf = (nome: string) => {
+    const entry = entries.get(nome) ?? nuvem.get(nome)
+    if (!entry) throw new Error(`servidor "${nome}" não existe`)
+    return entry
+  }
   const names = () => [...new Set([...entries.keys(), ...nuvem.keys()])]
 
   /** A yes counts for the account alone that was asked. */
@@ -99,11 +103,11 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
   const resumoUm = (nome: string): McpServerSummary => {
     const entry = configOf(nome)
-    const { enabled = false, org, command = '', args = [], url = '' } = entry ?? {}
+    const { enabled = false, org, command = '', args = [], url = '' } = entry
     const { status, erro, precisaAuth, tools } = running.stateOf(nome)
     return {
       nome,
-      id: entry ? idOf(entry) : '',
+      id: idOf(entry),
       status,
       erro,
       enabled,
@@ -120,7 +124,6 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
   const conectar = async (nome: string, isAsked?: boolean) => {
     const entry = configOf(nome)
-    if (!entry) throw new Error(`servidor "${nome}" não existe`)
     if (!signal.aborted) await running.conectar(nome, entry, isAsked)
     return resumoUm(nome)
   }
@@ -137,7 +140,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     chamarTool: running.chamarTool,
     paraOpencode: () =>
       forOpencode(
-        names().map(nome => [nome, configOf(nome)!]),
+        names().map(nome => [nome, configOf(nome)]),
         keyTo,
         folderFor,
       ),
@@ -178,7 +181,6 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
     async alternar(nome: string, on: boolean) {
       const entry = configOf(nome)
-      if (!entry) throw new Error(`servidor "${nome}" não existe`)
       const isHere = entries.has(nome)
       ;(isHere ? entries : nuvem).set(nome, { ...entry, enabled: on })
       if (isHere) await save()
@@ -189,7 +191,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
     /** Lets the person in with a key that they have pasted, or by a sign-in. */
     async entrar(nome: string, token?: string) {
-      const { url } = configOf(nome) ?? {}
+      const { url } = configOf(nome)
       if (url) checkSafe(url)
       if (url && token) await put(url, token)
       running.desconectar(nome)
