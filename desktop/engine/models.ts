@@ -14,16 +14,11 @@ export interface Models {
   post(path: string, body: string, signal?: AbortSignal): Promise<IncomingMessage>
 }
 
-// No time limit: a model on somebody's own machine may think for minutes before its first word.
-const send = (address: string, token: string, body: string, signal?: AbortSignal) =>
+/** Asks an address. No time limit: a model on somebody's own machine may think for minutes before its first word. */
+export const send = (address: string, options: http.RequestOptions, body?: string) =>
   new Promise<IncomingMessage>((done, fail) => {
-    const headers = {
-      Authorization: `Bearer ${token}`,
-      'Content-Type': 'application/json',
-      'Content-Length': Buffer.byteLength(body),
-    }
     const { request } = address.startsWith('https:') ? https : http
-    request(address, { method: 'POST', headers, signal }, done).on('error', fail).end(body)
+    request(address, options, done).on('error', fail).end(body)
   })
 
 /** Characters of one answer. No model has as much to say, and one that never ends would take all memory. */
@@ -55,7 +50,11 @@ export const newModels = async (
 ): Promise<Models> => {
   if (!localUrl && !backendUrl) throw new Error('Backend não configurado.')
   const address = (localUrl || backendUrl).replace(/\/+$/, '')
-  if (localUrl) return { isLocal: true, post: (path, body, signal) => send(address + path, 'local', body, signal) }
+  const postAs = (token: string, path: string, body: string, signal?: AbortSignal) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    return send(address + path, { method: 'POST', headers, signal }, body)
+  }
+  if (localUrl) return { isLocal: true, post: (...asked) => postAs('local', ...asked) }
 
   const token = async () => {
     const kept = await deviceToken()
@@ -75,13 +74,13 @@ export const newModels = async (
     isLocal: false,
     async post(path, body, signal) {
       const first = await token()
-      const answer = await send(address + path, first, body, signal)
+      const answer = await postAs(first, path, body, signal)
       if (answer.statusCode !== 401) return answer
       tell({ type: 'device-token.refused', data: {} })
       const next = await another(first, signal)
       if (!next) return answer
       answer.resume()
-      return send(address + path, next, body, signal)
+      return postAs(next, path, body, signal)
     },
   }
 }

@@ -1,8 +1,8 @@
-import { type IncomingMessage, request } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { parsed } from '../../../common/json'
 import { dataOf, linesIn } from '../../../common/lines'
 import { pause } from '../../../common/pause'
+import { send } from '../models'
 import type { Said } from './events'
 
 /** One event of the outside program. */
@@ -23,15 +23,12 @@ export const newClient = (port: number, password: string) => {
     Authorization: `Basic ${Buffer.from(`opencode:${password}`).toString('base64')}`,
     'Content-Type': 'application/json',
   }
-  const send = (method: string, path: string, body?: string, signal?: AbortSignal) =>
-    new Promise<IncomingMessage>((done, fail) => {
-      // Each call has a connection of its own: the next program often gets the same port, and one that is kept would be dead.
-      const asked = { host: '127.0.0.1', port, method, path, headers, agent: false, signal }
-      request(asked, done).on('error', fail).end(body)
-    })
+  // Each call has a connection of its own: the next program often gets the same port, and one that is kept would be dead.
+  const call = (method: string, path: string, body?: string, signal?: AbortSignal) =>
+    send(`http://127.0.0.1:${port}${path}`, { method, headers, agent: false, signal }, body)
   return {
     async ask<Answer>(method: string, route: string, dir: string, body?: object): Promise<Answer> {
-      const answer = await send(method, `${route}?directory=${encodeURIComponent(dir)}`, body && JSON.stringify(body))
+      const answer = await call(method, `${route}?directory=${encodeURIComponent(dir)}`, body && JSON.stringify(body))
       const said = await text(answer)
       if (answer.statusCode! >= 300) {
         throw new Error(wordsIn(said) || `erro ${answer.statusCode} do motor de código`)
@@ -40,7 +37,7 @@ export const newClient = (port: number, password: string) => {
     },
     /** Resolves once it listens. `lost` is called when the stream ends, however it does. */
     async listen(hear: (heard: Heard) => void, signal: AbortSignal, lost: () => void) {
-      const stream = await send('GET', '/global/event', undefined, signal)
+      const stream = await call('GET', '/global/event', undefined, signal)
       if (stream.statusCode !== 200) throw new Error(`não consegui abrir o fluxo de eventos (${stream.statusCode})`)
       const read = async () => {
         const lines = linesIn(stream.setEncoding('utf8'))
