@@ -49,8 +49,8 @@ export const waitForPerson = async (
 
 /** What the agent may not do any more since somebody narrowed that, nobody can allow. */
 export const withdraw = (session: Session, isLeft: (action: string) => boolean) => {
-  for (const [id, { event, answer }] of session.waiting) {
-    if (event.type !== 'session.next.permission.asked' || isLeft(event.data.action)) continue
+  for (const [id, { answer, step }] of session.waiting) {
+    if (!step || isLeft(step.action)) continue
     answer('reject')
     tell(session, 'session.next.permission.withdrawn', { id })
   }

@@ -15,7 +15,11 @@ export interface Session {
   /** Permissions and questions that wait for the person, by their ids; a permission with its step. */
   waiting: Map<
     string,
-    { event: EngineEvent; answer: (answer: unknown) => void; step?: { pattern: string; isBeyond?: boolean } }
+    {
+      event: EngineEvent
+      answer: (answer: unknown) => void
+      step?: { action: string; pattern: string; isBeyond?: boolean }
+    }
   >
   /** What the model is saying: each gives all of its part so far. */
   saying: Set<() => EngineEvent[]>

@@ -247,21 +247,18 @@ export const runOpencode = async (
     }
   }
   const abort = ({ id, dir }: OutsideSession) => client.ask('POST', `/session/${id}/abort`, dir)
-  const stop = async () => {
+  const stop = async (why = INTERRUPTED) => {
     over.abort()
-    endAll(INTERRUPTED)
+    endAll(why)
     closeDoors()
     await program.stop()
     await removeLent()
   }
   void program.ended.then(({ code }) => {
     if (over.signal.aborted) return
-    over.abort()
     const error = { message: ENGINE_ENDED }
     for (const session of running()) tell(session, 'session.error', { error })
-    endAll(error)
-    closeDoors()
-    void removeLent()
+    void stop(error)
     died(code)
   })
   const reopened = () => {
