@@ -5,7 +5,7 @@ import { delimiter, dirname, isAbsolute, join } from 'node:path'
  * Where Windows has a program that is called by its name. Left to itself, it looks first in the folder where the program is to
  * run, and would take a "git.exe" that lies in somebody's project.
  */
-export const placeOf = (command: string, { PATH = '', PATHEXT = '.COM;.EXE;.BAT;.CMD' }: NodeJS.ProcessEnv): string => {
+export const placeOf = (command: string, { PATH = '', PATHEXT = '.COM;.EXE;.BAT;.CMD' }: NodeJS.ProcessEnv) => {
   if (/[\\/]/.test(command)) return command
   const names = PATHEXT.split(';').map(ending => command + ending.toLowerCase())
   if (command.includes('.')) names.unshift(command)

@@ -112,7 +112,7 @@ const beginningOf = async (cwd: string, path: string, lines: number) => {
   return text.split(/\r?\n/, lines)
 }
 
-const kindOf = (pair: string): ChangedFile['s'] =>
+const kindOf = (pair: string) =>
   pair.includes('D') ? 'D' : pair === '??' || pair.includes('A') ? 'A' : pair.includes('R') ? 'R' : 'M'
 
 /** Shows what changed in a project, and changes nothing. */

@@ -6,7 +6,7 @@ import { newId } from './id'
 import { pass, type Session, tell, turnOf } from './session'
 
 /** The access that a page asks for. */
-export const accessFrom = (mode: unknown): AccessMode => (mode === 'readonly' || mode === 'full' ? mode : 'workspace')
+export const accessFrom = (mode: unknown) => (mode === 'readonly' || mode === 'full' ? mode : 'workspace')
 
 /** What an agent hears whose question the person has left to it. */
 export const LEFT_TO_IT = 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'

@@ -10,7 +10,7 @@ const MOST = 2000
 const signed = (sign: string, lines: string[]) => lines.map(line => sign + line)
 
 /** All lines of both texts, each with its sign. */
-const compare = (old: string[], next: string[]): string[] => {
+const compare = (old: string[], next: string[]) => {
   const pieces = diffArrays(old, next, { maxEditLength: MOST })
   if (!pieces) return [...signed('-', old), ...signed('+', next)]
   return pieces.flatMap(({ added, removed, value }) => signed(added ? '+' : removed ? '-' : ' ', value))

@@ -27,7 +27,7 @@ export const ONLY_READING: EngineError = {
 export const GONE: Words = { text: 'Não existe nesta pasta.' }
 
 /** Why a tool failed. People aren't told of system calls. */
-export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & EngineError): EngineError => ({
+export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & EngineError) => ({
   message,
   words: code === 'ENOENT' ? GONE : words,
 })
@@ -38,7 +38,7 @@ const ALL_THOUGHT: Words = {
 }
 
 /** Why a model stopped before it was done, and what helps; null for one that has said all. */
-export const whyStopped = (isSaid: boolean, cut: Cut | null): Words | null => {
+export const whyStopped = (isSaid: boolean, cut: Cut | null) => {
   if (cut && (isSaid || cut === 'content_filter')) return { text: CUT_WORDS[cut] }
   if (isSaid) return null
   return cut ? ALL_THOUGHT : EMPTY

@@ -35,7 +35,7 @@ const isLinkedFolder = async (project: string, link: string) => {
 }
 
 /** What a folder of a project holds. */
-export const listFolder = async (project: string, path?: string): Promise<ProjectEntry[]> => {
+export const listFolder = async (project: string, path?: string) => {
   const folder = placeIn(project, path)
   const from = pathIn(project, folder)
   const entries = await readdir(folder, { withFileTypes: true })

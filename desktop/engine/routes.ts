@@ -22,7 +22,7 @@ const newPattern = (name: string) =>
 /** Finds the answer to what the page asks; undefined for a route that isn't among them. */
 export const newRouter = (answers: Answers) => {
   const routes = Object.entries(answers).map(([name, answer]) => ({ pattern: newPattern(name), answer }))
-  return (metodo: string | undefined, rota: string, corpo: unknown): Promise<unknown> | undefined => {
+  return (metodo: string | undefined, rota: string, corpo: unknown) => {
     const [route, query = ''] = rota.split(/\?(.*)/s)
     for (const { pattern, answer } of routes) {
       const found = `${(metodo ?? 'GET').toUpperCase()} ${route}`.match(pattern)

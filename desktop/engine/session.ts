@@ -57,7 +57,7 @@ export const pass = ({ said, listen }: Session, event: EngineEvent) => {
   listen(event)
 }
 
-export const turnOf = ({ id, turno }: Session): OfTurn => ({ sessionID: id, turno })
+export const turnOf = ({ id, turno }: Session) => ({ sessionID: id, turno })
 
 /** Tells what happens in a session's latest turn. */
 export const tell = <Type extends EngineEvent['type']>(

@@ -3,7 +3,7 @@ import { type CodeProvider, type CodeStartConfig, type EngineHost, NO_FOLDER } f
 import { failure } from './failure'
 
 /** Fails for a folder that isn't there, or that nobody picked on this device. */
-export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isPicked'>): string => {
+export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isPicked'>) => {
   if (typeof folder !== 'string') throw new Error('Selecione uma pasta de trabalho válida.')
   const pasta = folder
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {

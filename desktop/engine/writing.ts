@@ -95,7 +95,7 @@ const inOrder = newLine()
  * Does what an agent wants, and answers what that was. This is the only way in which its tools write: it may call some side by
  * side, and each finds what the one before has left.
  */
-export const writeAll = (project: string, known: Known, plan: Plan): Promise<Change[]> =>
+export const writeAll = (project: string, known: Known, plan: Plan) =>
   inOrder(async () => {
     const changes = await changesOf(project, known, plan)
     for (const [at, change] of changes.entries()) {

@@ -81,7 +81,7 @@ export const signIn = (
   keeper: Keeper,
   openOutside: (address: string) => void,
   { url, challenge, signal }: { url: string; challenge?: string; signal: AbortSignal },
-): Promise<void> =>
+) =>
   inOrder(async () => {
     signal.throwIfAborted()
     const { state, address } = await beginLogin(keeper, REDIRECT, url, challenge)

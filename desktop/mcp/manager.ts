@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { newLine } from '../../common/line'
 import type { GivenServer, SharedServer } from '../../common/mcp/servers'
 import type { McpServerConfig } from '../../common/mcp/shell'
-import type { McpServerSummary } from '../../common/mcp/summary'
 import { isRecord } from '../../common/record'
 import { sha256 } from '../../common/sha256'
 import type { Keychain } from '../window'
@@ -101,7 +100,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
   const running = newRunning({ folderFor, keeper, openOutside: abrirNavegador, admit, changed: aoMudar })
 
-  const resumoUm = (nome: string): McpServerSummary => {
+  const resumoUm = (nome: string) => {
     const entry = configOf(nome)
     const { enabled = false, org, command = '', args = [], url = '' } = entry
     const { status, erro, precisaAuth, tools } = running.stateOf(nome)

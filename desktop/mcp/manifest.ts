@@ -27,7 +27,7 @@ export type Entries = Map<string, Entry>
 export const isWeb = (url: string) => /^https?:\/\//i.test(url)
 
 /** Why nothing can be installed from this; nothing where it can. */
-export const validarBasico = (config?: McpServerConfig): string | undefined => {
+export const validarBasico = (config?: McpServerConfig) => {
   if (!config) return 'configuração ausente'
   const url = typeof config.url === 'string' && config.url.trim()
   if (url) return isWeb(url) ? undefined : 'url precisa começar com http:// ou https://'
@@ -71,7 +71,7 @@ export const idOf = (entry: Entry) => `${entry.adicionadoEm} ${entry.url ?? prin
 export const mayRun = (entry: Entry) => !entry.org || !entry.command || entry.aceito === printOf(entry)
 
 /** This machine's list with what the organisation gives now. The person's own switch holds, and nothing of theirs is lost. */
-export const withOrganisation = (entries: Entries, given: GivenServer[]): Entries => {
+export const withOrganisation = (entries: Entries, given: GivenServer[]) => {
   const now = new Map(entries)
   const arrived = new Map(given.filter(isDistributable).map(one => [one.nome, one]))
   for (const [nome, one] of arrived) {

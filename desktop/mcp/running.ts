@@ -68,7 +68,7 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
     Promise.all([...runtimes.values()].filter(({ entry }) => entry.url === url).map(listAgain))
   const client = newMcpClient({ ...CLIENT, fetch, changed: listAgainAt }, PATIENCE)
 
-  const connectionOf = (nome: string, runtime: Runtime): Promise<Connection> | Connection => {
+  const connectionOf = (nome: string, runtime: Runtime) => {
     const { url, command = '', args, env } = runtime.entry
     const { signal } = runtime.stop
     if (url) {

@@ -20,7 +20,7 @@ const FRAMES = 'http://127.0.0.1:*'
 const NOT_HERE = /^\/sw\.js$|\.br$/
 
 /** Reads the built page at once: a second start may build it anew while this program runs. */
-export const readFiles = (folder: string, settings: object): Files => {
+export const readFiles = (folder: string, settings: object) => {
   const files: Files = new Map()
   for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
     const path = `/${name.replaceAll(sep, '/')}`

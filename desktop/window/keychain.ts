@@ -12,7 +12,7 @@ const CIPHER = 'aes-256-gcm'
 const [NONCE, TAG] = [12, 16]
 
 /** The one key of the program, which the system keeps; made when it is first needed. Null without a keychain. */
-const readKey = async (): Promise<Buffer | null> => {
+const readKey = async () => {
   try {
     // It is native code for this kind of machine, which may be missing.
     const { AsyncEntry } = await import('@napi-rs/keyring')

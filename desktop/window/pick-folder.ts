@@ -37,7 +37,7 @@ const foldersIn = async (place: string) =>
     .sort((one, other) => one.localeCompare(other))
 
 /** The same in a window of the program's own. */
-const askIn = async ({ t, show, close }: Box): Promise<string | null> => {
+const askIn = async ({ t, show, close }: Box) => {
   let place = homedir()
   for (;;) {
     const above = dirname(place)
@@ -58,11 +58,7 @@ const askIn = async ({ t, show, close }: Box): Promise<string | null> => {
 }
 
 /** Lets the person choose a folder of this computer. The signal takes the dialog away. */
-export const pickFolder = async (
-  t: Box['t'],
-  openBox: () => Promise<Box>,
-  signal: AbortSignal,
-): Promise<string | null> => {
+export const pickFolder = async (t: Box['t'], openBox: () => Promise<Box>, signal: AbortSignal) => {
   const picked = await askSystem(t('Escolha uma pasta'), signal)
   if (picked !== undefined) return picked
   const box = await openBox()

@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { pause } from '../../common/pause'
 import { findBrowsers } from '../../service/browser'
-import { type Browser, startBrowser } from './browser'
+import { startBrowser } from './browser'
 
 /** What a browser makes anew, and what names the process that used the profile. */
 const PASSING = /Cache|^Singleton|^DevToolsActivePort$/
@@ -33,7 +33,7 @@ const openPlace = (profile: string) =>
     .some(part => part.startsWith('.')) && join(homedir(), 'Velmora', basename(dirname(profile)))
 
 /** Starts the window's browser with this profile: the first of this machine that can show one. */
-export const startAnyBrowser = async (profile: string): Promise<Browser> => {
+export const startAnyBrowser = async (profile: string) => {
   const commands = findBrowsers()
   if (!commands.length)
     throw new Error('No Chromium, Chrome, Edge, Brave or Vivaldi was found, and Velmora shows its window with one.')

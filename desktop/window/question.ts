@@ -1,7 +1,7 @@
 import { piecesOf } from '../../common/change'
 import { inSight } from '../../common/text'
 import type { Box } from './box'
-import { type Markup, markup } from './markup'
+import { markup } from './markup'
 
 /** What the program itself asks before something is done to this computer: Portuguese texts, each with a row in a `words.json`. */
 export interface Question {
@@ -20,7 +20,7 @@ export interface Question {
 }
 
 /** A text whose names stand out. */
-const named = (text: string, values: Record<string, string> = {}): Markup[] =>
+const named = (text: string, values: Record<string, string> = {}) =>
   text.split(/\{(\w+)\}/).map((part, at) => (at % 2 ? markup`<b>${values[part] ?? ''}</b>` : markup`${part}`))
 
 /** Answers whether the person said yes. Leaving in any other way is a no, and so is the signal, with which the window goes. */

@@ -24,7 +24,7 @@ const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
  * Does what a model asked for, and gives the result that it reads. It never fails: a refusal, a failure or a stop is a result
  * too, since a call without one would spoil the conversation. `room` is what the turn has left for results.
  */
-export const callTool = async (call: ToolCall, job: Job, room: { left: number }, isCut: boolean): Promise<string> => {
+export const callTool = async (call: ToolCall, job: Job, room: { left: number }, isCut: boolean) => {
   const { session, settings, servers, models, signal } = job
   if (signal.aborted) return INTERRUPTED.message
   const { name, arguments: written } = call.function

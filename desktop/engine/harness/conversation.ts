@@ -82,7 +82,7 @@ const partsOf = (history: Entry[]) => {
  * As much of a conversation as one request has room for. What the person wants now and the agent's latest step always stay,
  * and before anything goes, earlier steps are shortened.
  */
-export const shortened = (history: Entry[], budget: number): Entry[] => {
+export const shortened = (history: Entry[], budget: number) => {
   if (sizeOf(history) <= budget) return history
   const { parts, request } = partsOf(history)
   const latest = parts.length - 1
@@ -110,7 +110,7 @@ export const shortened = (history: Entry[], budget: number): Entry[] => {
 }
 
 /** What a model reads of somebody else's calls: nobody knows their other fields. */
-const unsigned = ({ id, type, function: { name, arguments: given } }: ToolCall): ToolCall => ({
+const unsigned = ({ id, type, function: { name, arguments: given } }: ToolCall) => ({
   id,
   type,
   function: { name, arguments: given },
@@ -120,7 +120,7 @@ const GO_ON =
   'Sua resposta foi cortada no tamanho máximo. Continue exatamente de onde ela parou, sem repetir nem comentar nada.'
 
 /** The messages of a request to a model. */
-export const messagesFor = (session: HarnessSession, settings: HarnessSettings): Turn[] => {
+export const messagesFor = (session: HarnessSession, settings: HarnessSettings) => {
   const system = systemFor(session.dir, settings)
   const history = shortened(session.history, BUDGET - system.length)
   const messages: Turn[] = [{ role: 'system', content: system }]

@@ -70,7 +70,7 @@ export const askModel = async (
   { tools, ...question }: Body & { tools?: object[] },
   { models, provider, settings, session, signal }: Job,
   begun?: Begun,
-): Promise<Said> => {
+) => {
   const body: Body = {
     ...question,
     ...(tools?.length && { tools, tool_choice: 'auto' }),

@@ -28,7 +28,7 @@ export const newSettings = (): HarnessSettings => ({
 
 const MOST: EnginePlugins['config'] = { shellTimeout: 600, maxIter: 80, maxResults: 15 }
 
-export const effortFrom = (effort: unknown): Effort => {
+export const effortFrom = (effort: unknown) => {
   const asked = `${effort}`.toLowerCase()
   return asked === 'low' || asked === 'medium' ? asked : 'high'
 }

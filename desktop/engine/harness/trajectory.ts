@@ -1,4 +1,4 @@
-import type { TrajectoryEntry, TrajectoryStats, TrajectoryStep } from '../../../common/coding'
+import type { TrajectoryEntry, TrajectoryStep } from '../../../common/coding'
 
 const MOST = 2000
 
@@ -17,7 +17,7 @@ export const newTrajectory = () => {
 
 const sum = (numbers: number[]) => numbers.reduce((all, one) => all + one, 0)
 
-export const statsOf = (entries: TrajectoryEntry[]): TrajectoryStats => {
+export const statsOf = (entries: TrajectoryEntry[]) => {
   const calls = entries.filter(entry => entry.tipo === 'modelo')
   const tools = entries.filter(entry => entry.tipo === 'tool')
   const waits = calls.flatMap(({ ttft }) => (ttft === null ? [] : [ttft]))

@@ -53,11 +53,10 @@ const errorIn = (said?: string): Partial<EngineError> => {
 }
 
 /** What the program says of a call that failed, for people: its own words are for models, and in their language. */
-const toolFailure = (message: string): EngineError =>
-  message.startsWith('File not found') ? { message, words: GONE } : { message }
+const toolFailure = (message: string) => (message.startsWith('File not found') ? { message, words: GONE } : { message })
 
 /** A refusal of our own service comes with its words, and one in the middle of an answer as JSON. */
-const failureOf = ({ name, data }: NonNullable<Said['error']>): EngineError => {
+const failureOf = ({ name, data }: NonNullable<Said['error']>) => {
   const { message, words } = errorIn(data?.responseBody)
   if (message && words) return { message, words }
   return { message: errorIn(data?.message).message || data?.message || name }
@@ -70,7 +69,7 @@ const saidIn = ({ kind, words }: OpenPart) => {
 }
 
 /** Why the model stopped before it was done; null for one that has said all, goes on or failed. */
-const whyEnded = ({ end, spoke }: OutsideSession): EngineError | null => {
+const whyEnded = ({ end, spoke }: OutsideSession) => {
   if (!end?.reason || ['tool-calls', 'error'].includes(end.reason)) return null
   const words = whyStopped(spoke === end.answer, cutBy(end.reason))
   return words && { message: words.text, words }

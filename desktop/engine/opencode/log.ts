@@ -17,7 +17,7 @@ const causeIn = (line: string) =>
 export const ownFolder = () => join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'opencode')
 
 /** What the outside program says went wrong since then: the last three causes. Some it tells nowhere else. */
-export const lerLogErros = async (desde = 0): Promise<string[]> => {
+export const lerLogErros = async (desde = 0) => {
   const file = join(ownFolder(), 'log/opencode.log')
   const end = stat(file).then(({ size }) => text(createReadStream(file, { start: Math.max(0, size - READ) })))
   // Whoever never started it has no log.

@@ -18,7 +18,7 @@ interface Part {
 const AT_END = '*** End of File'
 
 /** Takes a patch apart that is written as some models have learned it. */
-export const partsOf = (patch: string): Part[] => {
+export const partsOf = (patch: string) => {
   const parts: Part[] = []
   for (const line of [...patch.split(/\r?\n/), '***']) {
     const part = parts.at(-1)

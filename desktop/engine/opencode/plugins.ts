@@ -21,7 +21,7 @@ const mayName = async (file: string) => {
  * What would make the program run code of a project's as soon as it works there, and unasked: some versions do so even though
  * they are told to leave the project's settings alone. What lies in the person's own home is theirs.
  */
-export const findPlugins = async (folder: string): Promise<string | undefined> => {
+export const findPlugins = async (folder: string) => {
   const home = realPath(homedir())
   for (let place = realPath(folder) ?? folder; place !== home; place = dirname(place)) {
     for (const name of FOLDERS) if (existsSync(join(place, name))) return join(place, name)

@@ -9,7 +9,7 @@ import { pause } from '../../../common/pause'
 import { beginning } from '../../../common/text'
 import { isWithin, realPath } from '../../folders'
 import { endMarked } from '../../process'
-import { isAllowed, LEFT_TO_IT, type Moment, waitForPerson, withdraw } from '../asking'
+import { isAllowed, LEFT_TO_IT, waitForPerson, withdraw } from '../asking'
 import type { Config, Listeners } from '../engine'
 import { BROKEN, failure, INTERRUPTED, ONLY_READING, reasonOf, WITHDRAWN } from '../failure'
 import { newId } from '../id'
@@ -80,7 +80,7 @@ export const runOpencode = async (
       server => now.find(({ nome, id }) => nome === server.nome && id === server.id) ?? { ...server, tools: [] },
     )
   }
-  const momentOf = (session: OutsideSession): Moment => ({ session, settings, signal: session.turn.signal })
+  const momentOf = (session: OutsideSession) => ({ session, settings, signal: session.turn.signal })
 
   /** Fails where a call may not do what it is about to do, by the access that holds now. */
   const check = ({ tool, args }: Call, { dir }: OutsideSession) => {
@@ -115,7 +115,7 @@ export const runOpencode = async (
       if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
     }
   }
-  const letThrough = async (call: Call, session: OutsideSession, known: Known): Promise<Verdict> => {
+  const letThrough = async (call: Call, session: OutsideSession, known: Known) => {
     await allow(call, session, known)
     const plan = planOf(call, session.dir, serversNow())
     if (plan) {

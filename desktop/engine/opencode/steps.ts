@@ -153,7 +153,7 @@ const needed = ({ args }: Call, ...names: string[]) =>
   })
 
 /** What a call would write; nothing for one that writes no file. */
-export const planOf = (call: Call, project: string, servers: Server[]): Plan | undefined => {
+export const planOf = (call: Call, project: string, servers: Server[]) => {
   if (stepOfServer(call, servers)) return
   switch (call.tool) {
     case 'write': {
@@ -172,7 +172,7 @@ export const planOf = (call: Call, project: string, servers: Server[]): Plan | u
 }
 
 /** How the person is asked for what a call writes. What deletes files is a question of its own. */
-const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan): Step[] => {
+const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan) => {
   const { tool, args } = call
   const isBeyond = placesOf(call, project).some(place => isOfGit(project, place))
   const about = (pattern: string, card: typeof editCard) =>

@@ -6,7 +6,7 @@ import { serverCard } from '../../cards'
 import type { Tool } from './tool'
 
 /** The tools of the servers that are online, beside so many `others`. They may do anything, so that each of them asks. */
-export const toolsOfServers = (servers: ToolServers, others: number): Tool[] => {
+export const toolsOfServers = (servers: ToolServers, others: number) => {
   const online = servers.resumo().filter(({ status }) => status === 'online')
   return heardOf(online, others).flatMap(({ server: one, tools }) =>
     tools.map(({ nome, ...told }, at): Tool => {
