@@ -7,24 +7,24 @@ export const failure = (words: Words, message = filled(words.text, words.values)
   Object.assign(new Error(message), { words })
 
 /** Why something ended that the agent was at when somebody took it away. */
-export const WITHDRAWN: EngineError = {
+export const WITHDRAWN = {
   message: 'A pessoa não permite mais isto, e o que estava em andamento foi encerrado.',
   words: { text: 'Foi encerrado, porque o agente não pode mais fazer isto.' },
 }
 
 /** Why something ended that the person stopped. */
-export const INTERRUPTED: EngineError = { message: 'Interrompido pela pessoa.' }
+export const INTERRUPTED = { message: 'Interrompido pela pessoa.' }
 
 /** What people read of a call that its model got wrong: the rest is for the model. */
-export const BROKEN: Words = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
+export const BROKEN = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
 
 /** Why nothing is done that an agent wants to change while it may only look. */
-export const ONLY_READING: EngineError = {
+export const ONLY_READING = {
   message: 'O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.',
   words: { text: 'O agente só pode ler agora.' },
 }
 
-export const GONE: Words = { text: 'Não existe nesta pasta.' }
+export const GONE = { text: 'Não existe nesta pasta.' }
 
 /** Why a tool failed. People aren't told of system calls. */
 export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & EngineError) => ({
@@ -32,8 +32,8 @@ export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & Engin
   words: code === 'ENOENT' ? GONE : words,
 })
 
-const EMPTY: Words = { text: 'O modelo não respondeu nada. Peça de novo ou escolha outro modelo.' }
-const ALL_THOUGHT: Words = {
+const EMPTY = { text: 'O modelo não respondeu nada. Peça de novo ou escolha outro modelo.' }
+const ALL_THOUGHT = {
   text: 'O modelo só pensou, até o tamanho máximo de uma resposta. Peça em partes menores, ou diminua o esforço.',
 }
 

@@ -5,9 +5,9 @@ import { newLine } from '../../common/line'
 import { isRecord } from '../../common/record'
 import type { Keychain } from '../window'
 
-const recordIn = (text: string | null) => {
+const recordIn = <Value>(text: string | null) => {
   const read = parsed(text)
-  return isRecord(read) ? read : null
+  return isRecord(read) ? (read as Value) : null
 }
 
 /**
@@ -27,8 +27,8 @@ export const openKept = async <Value extends object>(
     if (error.code === 'ENOENT') return null
     throw error
   })
-  const unsealed = async () => bytes && (recordIn(await keychain.unseal(bytes)) as Value | null)
-  const found = (recordIn(`${bytes}`) as Value | null) ?? (await unsealed())
+  const unsealed = async () => bytes && recordIn<Value>(await keychain.unseal(bytes))
+  const found = recordIn<Value>(`${bytes}`) ?? (await unsealed())
   /** Somebody may still make something of it. */
   let isBroken = !!bytes && !(found && isWhole(found))
   const inOrder = newLine()

@@ -11,7 +11,7 @@ import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 /** Characters of the results that a model gets in one turn. */
 export const BUDGET = 240_000
 
-const REFUSED: EngineError = { message: 'recusado pela pessoa' }
+const REFUSED = { message: 'recusado pela pessoa' }
 
 const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
   const { name: action, source, pattern, asks, isBeyond } = tool
