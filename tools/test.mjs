@@ -1,7 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { build, install } from './ready.mjs'
 
 if (!install({ checks: true })) process.exit(1)
@@ -11,7 +9,7 @@ let failed = 0
 
 /** Runs a tool of the project; answers whether it was content. */
 const run = (tool, ...args) =>
-  spawnSync(process.execPath, [join('node_modules', tool), ...args], { stdio: 'inherit' }).status === 0
+  spawnSync(process.execPath, [`node_modules/${tool}`, ...args], { stdio: 'inherit' }).status === 0
 
 const check = (name, content) => {
   console.log(`${content ? '✓' : '✗'} ${name}`)
@@ -19,21 +17,12 @@ const check = (name, content) => {
   else failed++
 }
 
-check('types', run('typescript/bin/tsc', '--noEmit', '-p', '.'))
-check(
-  'lint and format',
-  run(
-    '@biomejs/biome/bin/biome',
-    'check',
-    '--error-on-warnings',
-    `--colors=${process.stdout.isTTY ? 'force' : 'off'}`,
-    '.',
-  ),
-)
+check('types', run('typescript/bin/tsc', '--noEmit'))
+check('lint and format', run('@biomejs/biome/bin/biome', 'check', '--error-on-warnings'))
 build()
 
-const folder = mkdtempSync(join(tmpdir(), 'velmora-tests-'))
-const report = join(folder, 'report.json')
+const report = 'dist/tests.json'
+rmSync(report, { force: true })
 const content = run('vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile=${report}`)
 if (existsSync(report)) {
   const { numPassedTests, numFailedTests, numFailedTestSuites, testResults } = JSON.parse(readFileSync(report, 'utf8'))
@@ -43,7 +32,6 @@ if (existsSync(report)) {
   const missing = testResults.flatMap(({ assertionResults }) => assertionResults.map(({ meta }) => meta?.missing))
   for (const one of new Set(missing)) if (one) console.log(`Not tried, since it isn't installed here: ${one}`)
 } else failed++
-rmSync(folder, { recursive: true, force: true })
 
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)
