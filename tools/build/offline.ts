@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { OutputBundle, OutputChunk } from 'rolldown'
+import type { OutputBundle } from 'rolldown'
 import type { Plugin } from 'vite'
 import { read } from './words.ts'
 
@@ -7,7 +7,7 @@ const printOf = (text: string) => createHash('sha256').update(text).digest('hex'
 
 /** The scripts and styles that load with these modules. */
 const loadedWith = (bundle: OutputBundle, modules: string[]) => {
-  const chunks = Object.values(bundle).filter((file): file is OutputChunk => file.type === 'chunk')
+  const chunks = Object.values(bundle).filter(file => file.type === 'chunk')
   const loaded = new Set(chunks.filter(({ facadeModuleId }) => modules.some(name => facadeModuleId?.endsWith(name))))
   for (const { imports } of loaded) for (const one of chunks) if (imports.includes(one.fileName)) loaded.add(one)
   return [...loaded].flatMap(({ fileName, viteMetadata }) => [fileName, ...(viteMetadata?.importedCss ?? [])])
