@@ -2,13 +2,13 @@ import type { AccessMode, CodeEngine, CodeStartConfig, EngineHost, EngineId } fr
 import { newLine } from '../../common/line'
 import { accessFrom, askAgain } from './asking'
 import { type Models, newModels } from './models'
-import { type Answers, newRouter } from './routes'
+import { newRouter } from './routes'
 import { messageOf, type Session } from './session'
 import { checkFolder, standardModel } from './start'
 
 export type Config = CodeStartConfig & EngineHost & { cwd: string }
 
-/** What every engine at work has. */
+/** An engine at work, with what each does in a way of its own. */
 export interface Started<One extends Session> {
   config: Config
   sessions: Map<string, One>
@@ -16,6 +16,15 @@ export interface Started<One extends Session> {
   /** The session that was made or spoken to last. */
   latest?: One
   port?: number
+  begin(dir: string, modelo: string): One | Promise<One>
+  isRunning(session: One): boolean
+  /** Begins the turn whose number the session has. */
+  prompt(session: One, text: string): unknown
+  interrupt(session: One): unknown
+  /** Ends whatever the agent may no longer do, since it has another access. */
+  narrow(): void
+  /** Answers what only this engine knows. */
+  route?: ReturnType<typeof newRouter>
   /** Resolved when everything that it started has ended. */
   stop(): Promise<unknown>
 }
@@ -26,25 +35,13 @@ export interface Listeners {
   died: (code: number | null) => void
 }
 
-/** What an engine does in a way of its own. */
-interface Ways<One extends Session, Now extends Started<One>> {
-  motor: EngineId
-  start(config: Config, models: Models, listeners: Listeners): Now | Promise<Now>
-  begin(dir: string, modelo: string, now: Now): One | Promise<One>
-  isRunning(session: One): boolean
-  /** Begins the turn whose number the session has. */
-  prompt(session: One, text: string, now: Now): unknown
-  interrupt(session: One, now: Now): unknown
-  /** Ends whatever the agent may no longer do, since it has another access. */
-  narrow(now: Now): void
-  /** What else it answers. */
-  routes?: (now: () => Now) => Answers
-}
-
-/** An engine, as far as all of them are alike. */
-export const newEngine = <One extends Session, Now extends Started<One>>(ways: Ways<One, Now>): CodeEngine => {
+/** An engine, as far as all of them are alike. `run` puts it to work. */
+export const newEngine = <One extends Session>(
+  motor: EngineId,
+  run: (config: Config, models: Models, listeners: Listeners) => Started<One> | Promise<Started<One>>,
+): CodeEngine => {
   /** Null while it doesn't work. */
-  let started: Now | null = null
+  let started: Started<One> | null = null
   let listen: Session['listen'] = () => {}
   let complain: Listeners['complain'] = () => {}
   let died: Listeners['died'] = () => {}
@@ -53,7 +50,7 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
 
   const start = async (asked: CodeStartConfig & EngineHost) => {
     const models = await newModels(asked, event => listen(event))
-    return ways.start({ ...asked, cwd: checkFolder(asked.cwd, asked) }, models, {
+    return run({ ...asked, cwd: checkFolder(asked.cwd, asked) }, models, {
       complain: text => complain(text),
       died(code) {
         started = null
@@ -81,7 +78,7 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
     async 'POST /api/session'({ body: { model, location } }) {
       const { config, sessions } = now()
       const dir = checkFolder(location?.directory ?? config.cwd, config)
-      const session = await ways.begin(dir, model?.id || standardModel(config), now())
+      const session = await now().begin(dir, model?.id || standardModel(config))
       session.listen = event => listen(event)
       sessions.set(session.id, session)
       now().latest = session
@@ -90,16 +87,16 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
     async 'POST /api/session/{id}/prompt'({ id, body }) {
       const session = sessionOf(id)
       const text = `${body.prompt?.text ?? ''}`
-      if (ways.isRunning(session)) throw new Error('O agente ainda está trabalhando.')
+      if (now().isRunning(session)) throw new Error('O agente ainda está trabalhando.')
       if (!text.trim()) throw new Error('Prompt vazio.')
       checkFolder(session.dir, now().config)
       const turno = ++session.turno
       session.said.set(`${turno}`, messageOf('user', text))
-      await ways.prompt(session, text, now())
+      await now().prompt(session, text)
       return { ...done, turno }
     },
     async 'POST /api/session/{id}/interrupt'({ id }) {
-      await ways.interrupt(sessionOf(id), now())
+      await now().interrupt(sessionOf(id))
       return done
     },
     'POST /api/session/{id}/model'({ id, body }) {
@@ -110,7 +107,7 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
     'GET /api/session/{id}/message'({ id }) {
       const session = sessionOf(id)
       const said = [...session.said.values()]
-      return ways.isRunning(session) ? said.map(({ type, content }) => ({ type, content })) : said
+      return now().isRunning(session) ? said.map(({ type, content }) => ({ type, content })) : said
     },
     'POST /api/session/{id}/permission/{request}/reply': ({ id, request, body }) => answerTo(id, request, body.reply),
     'POST /api/session/{id}/permission/forget'({ id }) {
@@ -123,11 +120,10 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
     'POST /api/access'({ body }) {
       const { sessions, settings } = now()
       settings.acesso = accessFrom(body.mode)
-      ways.narrow(now())
+      now().narrow()
       if (settings.acesso === 'readonly') for (const session of sessions.values()) askAgain(session)
       return { ...done, acesso: settings.acesso }
     },
-    ...ways.routes?.(now),
   })
 
   return {
@@ -143,9 +139,9 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
         await old?.stop()
       }),
     async request(metodo, rota, corpo) {
-      now()
-      const answer = route(metodo, rota, corpo)
-      if (!answer) throw new Error(`rota não suportada pelo motor ${ways.motor}: ${metodo ?? 'GET'} ${rota}`)
+      const { route: own } = now()
+      const answer = route(metodo, rota, corpo) ?? own?.(metodo, rota, corpo)
+      if (!answer) throw new Error(`rota não suportada pelo motor ${motor}: ${metodo ?? 'GET'} ${rota}`)
       return answer
     },
     async subscribeEvents(onEvent, onError) {
@@ -162,13 +158,13 @@ export const newEngine = <One extends Session, Now extends Started<One>>(ways: W
       port: started?.port ?? null,
       cwd: started?.config.cwd ?? null,
       local: !!started?.config.localUrl,
-      motor: ways.motor,
+      motor,
       sessions: [...(started?.sessions.values() ?? [])].map(session => ({
         id: session.id,
         dir: session.dir,
         modelo: session.modelo,
         turno: session.turno,
-        running: ways.isRunning(session),
+        running: now().isRunning(session),
         saying: [...session.saying].flatMap(soFar => soFar()),
         waiting: [...session.waiting.values()].map(({ event }) => event),
         always: [...session.allowed.values()],

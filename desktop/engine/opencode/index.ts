@@ -4,7 +4,7 @@ import { failure } from '../failure'
 import { guideIn } from '../project'
 import { PROVIDER, READER } from './config'
 import { findPlugins } from './plugins'
-import { type Running, runOpencode } from './running'
+import { runOpencode } from './running'
 import { newSession, type OutsideSession } from './session'
 
 /** Fails for a folder in which the program would run whatever stands there. */
@@ -22,42 +22,40 @@ export { findOpencode } from './program'
 
 /** The outside program `opencode`, for those who have it, in the form of our own engine. */
 export const newOpencode = (servers: ToolServers) =>
-  newEngine<OutsideSession, Running>({
-    motor: 'opencode',
-    async start(config, models, listeners) {
-      await checkPlugins(config.cwd)
-      return runOpencode(config, models, servers, listeners)
-    },
-    async begin(dir, modelo, { client, guards }) {
-      await checkPlugins(dir)
-      // Without a title it would ask a model for one, which nobody reads and which counts as a message.
-      const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
-      // Its tools would do whatever they like there.
-      if (!guards(dir))
-        throw new Error(
-          'Esta versão do opencode não deixa o Velmora perguntar a você antes de cada ação. Use a 1.19.5, ou o Artífice.',
-        )
-      // It gets its models ready only when it is first asked for them. While somebody writes their prompt nobody waits for that.
-      client.ask('GET', '/config/providers', dir).catch(() => {})
-      return newSession(id, dir, modelo)
-    },
-    isRunning: ({ state }) => state !== 'idle',
-    async prompt(session, text, { client, settings }) {
-      const { id, dir, modelo } = session
-      Object.assign(session, { state: 'sent', turn: new AbortController() })
-      try {
-        await client.ask('POST', `/session/${id}/prompt_async`, dir, {
-          ...(settings.acesso === 'readonly' && { agent: READER }),
-          model: { providerID: PROVIDER, modelID: modelo },
-          // The program reads it by itself only together with a repository's settings.
-          system: await guideIn(dir),
-          parts: [{ type: 'text', text }],
-        })
-      } catch (error) {
-        session.state = 'idle'
-        throw error
-      }
-    },
-    interrupt: (session, { interrupt }) => interrupt(session),
-    narrow: now => now.narrow(),
+  newEngine<OutsideSession>('opencode', async (config, models, listeners) => {
+    await checkPlugins(config.cwd)
+    const { client, guards, ...running } = await runOpencode(config, models, servers, listeners)
+    return {
+      ...running,
+      async begin(dir, modelo) {
+        await checkPlugins(dir)
+        // Without a title it would ask a model for one, which nobody reads and which counts as a message.
+        const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
+        // Its tools would do whatever they like there.
+        if (!guards(dir))
+          throw new Error(
+            'Esta versão do opencode não deixa o Velmora perguntar a você antes de cada ação. Use a 1.19.5, ou o Artífice.',
+          )
+        // It gets its models ready only when it is first asked for them. While somebody writes their prompt nobody waits for that.
+        client.ask('GET', '/config/providers', dir).catch(() => {})
+        return newSession(id, dir, modelo)
+      },
+      isRunning: ({ state }) => state !== 'idle',
+      async prompt(session, text) {
+        const { id, dir, modelo } = session
+        Object.assign(session, { state: 'sent', turn: new AbortController() })
+        try {
+          await client.ask('POST', `/session/${id}/prompt_async`, dir, {
+            ...(running.settings.acesso === 'readonly' && { agent: READER }),
+            model: { providerID: PROVIDER, modelID: modelo },
+            // The program reads it by itself only together with a repository's settings.
+            system: await guideIn(dir),
+            parts: [{ type: 'text', text }],
+          })
+        } catch (error) {
+          session.state = 'idle'
+          throw error
+        }
+      },
+    }
   })

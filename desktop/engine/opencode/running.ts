@@ -306,5 +306,3 @@ export const runOpencode = async (
     interrupt,
   }
 }
-
-export type Running = Awaited<ReturnType<typeof runOpencode>>
