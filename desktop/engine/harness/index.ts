@@ -19,7 +19,7 @@ export const newHarness = (servers: ToolServers) => {
     if (config.acesso) settings.acesso = accessFrom(config.acesso)
     const engine = { models, provider: config.provedor ?? null, settings, servers }
     const sessions = new Map<string, HarnessSession>()
-    const turns = new Set<Promise<void>>()
+    const turns: Promise<void>[] = []
 
     const narrow = () => {
       const offered = toolsFor(settings, servers, models.isLocal)
@@ -41,9 +41,7 @@ export const newHarness = (servers: ToolServers) => {
         session.running = turn
         session.history.push({ role: 'user', content: text })
         session.trajectory.add(session.turno, { tipo: 'input', ts: Date.now(), texto: beginning(text, STEP_TEXT) })
-        const taken = takeTurn(session, engine, turn)
-        turns.add(taken)
-        void taken.finally(() => turns.delete(taken))
+        turns.push(takeTurn(session, engine, turn.signal))
       },
       interrupt: ({ running }) => running?.abort(),
       narrow,

@@ -126,13 +126,13 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
 }
 
 /** Takes one turn of a session, which is marked as running, and frees it however the turn ends. */
-export const takeTurn = async (session: HarnessSession, engine: Engine, turn: AbortController) => {
+export const takeTurn = async (session: HarnessSession, engine: Engine, signal: AbortSignal) => {
   try {
-    await work(session, engine, turn.signal)
+    await work(session, engine, signal)
   } catch (failure) {
     const { message, words } = failure as EngineError
-    const error = turn.signal.aborted ? INTERRUPTED : { message, words }
-    if (!turn.signal.aborted) tell(session, 'session.error', { error })
+    const error = signal.aborted ? INTERRUPTED : { message, words }
+    if (!signal.aborted) tell(session, 'session.error', { error })
     tell(session, 'session.next.step.failed', { error })
   }
   session.running = null
