@@ -20,10 +20,7 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
 
   const words = { ...turn, assistantMessageID: begun.id, textID: 't0' }
   const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...words, delta } })
-  const spoke = (): EngineEvent => ({
-    type: 'session.next.text.ended',
-    data: { ...words, text: begun.text + told.text },
-  })
+  const endWords = () => tell(session, 'session.next.text.ended', { ...words, text: begun.text + told.text })
   const thoughtNow = () => ({ ...turn, assistantMessageID: id, reasoningID: `r${start}` })
   const thinks = (delta: string): EngineEvent => ({
     type: 'session.next.reasoning.delta',
@@ -51,7 +48,7 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
       const goesOn = text.startsWith(before.text.slice(0, 50))
       if (!goesOn) {
         told = { thoughts, text: '' }
-        pass(session, spoke())
+        endWords()
       }
       told = { thoughts, text }
       const more = thoughts.slice(before.thoughts.length)
@@ -69,7 +66,7 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
     endThought,
     end() {
       endThought()
-      if (told.text) pass(session, spoke())
+      if (told.text) endWords()
       session.saying.delete(soFar)
     },
   }
