@@ -21,7 +21,7 @@ import { callKey, endTurn, takeTool, tellCalled, translate } from './events'
 import { type Brought, doneArgs, openGate, type Shown, type Verdict } from './gate'
 import { ownFolder } from './log'
 import { startServer } from './program'
-import { type Heard, keepListening, newClient } from './server'
+import { type Heard, newClient } from './server'
 import type { OutsideSession } from './session'
 import { type Call, CHANGING, leavingNothing, noFileOf, planOf, step, stepsOf, wayOut } from './steps'
 import { openWeb } from './web'
@@ -268,7 +268,7 @@ export const runOpencode = async (
       void endIfOver(session)
     }
   }
-  await keepListening(client, over.signal, hear, { reopened, failed: complain }).catch(async error => {
+  await client.listen(over.signal, hear, { reopened, failed: complain }).catch(async error => {
     await stop()
     throw error
   })

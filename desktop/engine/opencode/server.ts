@@ -17,15 +17,16 @@ const wordsIn = (said: string) => {
   return error ? (error.data?.message ?? error.message) : said.slice(0, 300)
 }
 
+/** Times that the stream is opened anew, a second apart, before somebody hears of it: the program may just have ended. */
+const TRIES = 6
+
 /** Calls its server, whose password nobody else has. */
 export const newClient = (port: number, password: string) => {
-  const headers = {
-    Authorization: `Basic ${Buffer.from(`opencode:${password}`).toString('base64')}`,
-    'Content-Type': 'application/json',
-  }
+  const auth = `opencode:${password}`
+  const headers = { 'Content-Type': 'application/json' }
   // Each call has a connection of its own: the next program often gets the same port, and one that is kept would be dead.
   const call = (method: string, path: string, body?: string, signal?: AbortSignal) =>
-    send(`http://127.0.0.1:${port}${path}`, { method, headers, agent: false, signal }, body)
+    send(`http://127.0.0.1:${port}${path}`, { method, auth, headers, agent: false, signal }, body)
   return {
     async ask<Answer>(method: string, route: string, dir: string, body?: object): Promise<Answer> {
       const answer = await call(method, `${route}?directory=${encodeURIComponent(dir)}`, body && JSON.stringify(body))
@@ -35,44 +36,35 @@ export const newClient = (port: number, password: string) => {
       }
       return JSON.parse(said || 'null')
     },
-    /** Resolves once it listens. `lost` is called when the stream ends, however it does. */
-    async listen(hear: (heard: Heard) => void, signal: AbortSignal, lost: () => void) {
-      const stream = await call('GET', '/global/event', undefined, signal)
-      if (stream.statusCode !== 200) throw new Error(`não consegui abrir o fluxo de eventos (${stream.statusCode})`)
-      const read = async () => {
-        const lines = linesIn(stream.setEncoding('utf8'))
-        for await (const line of lines) if (dataOf(line)) hear(JSON.parse(dataOf(line)).payload)
+    /** Keeps the stream of events open, and says when it was opened anew: what was said meanwhile nobody repeats. */
+    async listen(
+      signal: AbortSignal,
+      hear: (heard: Heard) => void,
+      { reopened, failed }: { reopened: () => void; failed: (why: string) => void },
+    ) {
+      const open = async () => {
+        const stream = await call('GET', '/global/event', undefined, signal)
+        if (stream.statusCode !== 200) throw new Error(`não consegui abrir o fluxo de eventos (${stream.statusCode})`)
+        const read = async () => {
+          const lines = linesIn(stream.setEncoding('utf8'))
+          for await (const line of lines) if (dataOf(line)) hear(JSON.parse(dataOf(line)).payload)
+        }
+        read()
+          .catch(() => {})
+          .finally(again)
       }
-      read()
-        .catch(() => {})
-        .finally(lost)
+      const again = async (tries = 1): Promise<void> => {
+        await pause(1000)
+        if (signal.aborted) return
+        try {
+          await open()
+          reopened()
+        } catch (error) {
+          if (tries === TRIES) failed(`perdi o fluxo de eventos e não consegui reabrir: ${(error as Error).message}`)
+          return again(tries + 1)
+        }
+      }
+      await open()
     },
   }
-}
-
-type Client = ReturnType<typeof newClient>
-
-/** Times that the stream is opened anew, a second apart, before somebody hears of it: the program may just have ended. */
-const TRIES = 6
-
-/** Keeps the stream of events open, and says when it was opened anew: what was said meanwhile nobody repeats. */
-export const keepListening = async (
-  client: Client,
-  signal: AbortSignal,
-  hear: (heard: Heard) => void,
-  { reopened, failed }: { reopened: () => void; failed: (why: string) => void },
-) => {
-  const open = () => client.listen(hear, signal, () => void again())
-  const again = async (tries = 1): Promise<void> => {
-    await pause(1000)
-    if (signal.aborted) return
-    try {
-      await open()
-      reopened()
-    } catch (error) {
-      if (tries === TRIES) failed(`perdi o fluxo de eventos e não consegui reabrir: ${(error as Error).message}`)
-      return again(tries + 1)
-    }
-  }
-  await open()
 }
