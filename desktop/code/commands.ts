@@ -89,16 +89,14 @@ export const newCommands = (folders: Folders, account: Account) => {
         chunks.tell(chunk)
       })
       keep({ id, pasta, canal: 'cmd', texto: `$ ${comando}\n` })
-      const [shell, words] = shellFor(comando)
-      const program = startProgram(shell, words, {
+      current = startProgram(...shellFor(comando), {
         cwd,
         // What comes is shown as text.
         env: { FORCE_COLOR: '0', NO_COLOR: '1' },
         onOutput: text => add('saida', text),
         onError: text => add('erro', text),
       })
-      current = program
-      void program.ended.then(({ code, signal, error, hadLeft }) => {
+      void current.ended.then(({ code, signal, error, hadLeft }) => {
         if (error) add('erro', `não consegui iniciar: ${error.message}`)
         flush()
         current = undefined
