@@ -17,10 +17,11 @@ export const sources = () =>
 
 export const read = (file: string) => readFileSync(resolve(root, file), 'utf8')
 
-const files = () => sources().filter(file => file.endsWith('/words.json'))
-
 /** The rows of every folder's `words.json`. */
-export const rows = () => files().flatMap((file): Row[] => JSON.parse(read(file)))
+export const rows = () =>
+  sources()
+    .filter(file => file.endsWith('/words.json'))
+    .flatMap((file): Row[] => JSON.parse(read(file)))
 
 /**
  * Gives the page one small module a language, `virtual:words/en` and so on, each a table from the Portuguese text;
@@ -32,10 +33,8 @@ export const words = (): Plugin => ({
   load(id) {
     const language = id.match(/^\0virtual:words\/(\w+)$/)?.[1] as keyof Row | 'titles' | undefined
     if (!language) return
-    for (const file of files()) this.addWatchFile(resolve(root, file))
     if (language === 'titles') {
-      const { pt, en, es, ru, zh } = rows().find(row => row.pt === 'Nova Thread')!
-      return `export default ${JSON.stringify([pt, en, es, ru, zh])}`
+      return `export default ${JSON.stringify(Object.values(rows().find(row => row.pt === 'Nova Thread')!))}`
     }
     return `export default JSON.parse(${JSON.stringify(JSON.stringify(Object.fromEntries(rows().map(row => [row.pt, row[language]]))))})`
   },
