@@ -9,8 +9,7 @@ const pictures = join(dirname(createRequire(import.meta.url).resolve('lucide-sta
 /** What stands between the <svg> tags of an icon's file. */
 const drawing = (name: string) =>
   readFileSync(join(pictures, `${name}.svg`), 'utf8')
-    .replace(/^[\s\S]*?<svg[^>]*>/, '')
-    .replace(/<\/svg>\s*$/, '')
+    .match(/<svg[^>]*>(.*)<\/svg>/s)![1]
     .replace(/\s*\n\s*/g, '')
 
 /** The sources that load with this one. What is only imported for its types doesn't. */
@@ -19,9 +18,8 @@ const loadedWith = (first: string) => {
   const loaded = new Set([first])
   for (const file of loaded) {
     for (const [, path] of read(file).matchAll(/^(?:import|export)(?! type)\b[^'"]*'(\.[^']+)'/gm)) {
-      const found = [`${join(dirname(file), path)}.ts`, `${join(dirname(file), path)}/index.ts`].find(one =>
-        all.has(one),
-      )
+      const place = join(dirname(file), path)
+      const found = [`${place}.ts`, `${place}/index.ts`].find(one => all.has(one))
       if (found) loaded.add(found)
     }
   }
