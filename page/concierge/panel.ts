@@ -187,7 +187,7 @@ const head = (floats: boolean) => {
   }
   return html`<header class="row" @click=${expand}>
     ${icon('sparkles')}<h2 class="grow cut">Concierge</h2>
-    ${wordButton(t('Nova conversa'), novaConversa, 'small quiet', 'plus')}
+    ${wordButton(t('Nova conversa'), novaConversa, 'small quiet', 'plus', { title: t('Nova conversa') })}
     ${closeButton()}
   </header>`
 }

@@ -75,7 +75,7 @@ const options = (server: McpServerSummary) => {
     <summary class="soft folds">${icon('chevron-right')}<span>opções</span>${shown.length ? ` · ${t('{n} tools', { n: shown.length })}` : nothing}</summary>
     <div class="row">
       ${precisaAuth ? signIn(server) : nothing}
-      ${org ? nothing : wordButton(t('Remover'), () => mcpRemover(nome), 'small quiet remove', 'trash-2')}
+      ${org ? nothing : wordButton(t('Remover'), () => mcpRemover(nome), 'small quiet remove', 'trash-2', { title: t('Remover') })}
     </div>
     ${shown.length && state.mcpPanel.openServers.has(nome) ? html`<ul>${shown.map(tool => toolView(nome, tool))}</ul>` : nothing}
   </details>`
