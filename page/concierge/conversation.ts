@@ -5,7 +5,7 @@ import { newList } from '../chat/list'
 import { showIn } from '../chat/live'
 import { typingDots } from '../chat/progress'
 import { fillPrompt } from '../chat/prompt'
-import { icon, spinner } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -51,13 +51,11 @@ export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[i
 
 /** One button is the one to press: that of a card that stands alone, or else the one below them all. */
 const stateOf = (card: ActionCard, isAlone: boolean) => {
-  if (card.status === 'rodando' || card.isAllowed)
-    return html`<span class="row runs">${spinner()}<span>Executando</span></span>`
-  if (card.status !== 'feita')
-    return html`<button class="btn small ${isAlone ? 'go' : ''}" @click=${() => clickAction(card)}>Executar</button>`
+  if (card.status === 'rodando' || card.isAllowed) return html`<span class="row runs">${spinner()}Executando</span>`
+  if (card.status !== 'feita') return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`)
   const goesBack = !!card.undo && card.afterOthers
   return html`<span class="row ok ${goesBack ? 'brief' : ''}">${icon('check')}<span>Concluído</span></span>
-    ${goesBack ? html`<button class="btn small" @click=${() => undoAction(card)}>Desfazer</button>` : nothing}`
+    ${goesBack ? wordButton(t('Desfazer'), () => undoAction(card), 'small') : nothing}`
 }
 
 const asks = (card: ActionCard) => card.status === 'proposta' && waitsFor(card, concierge.talk)
@@ -83,14 +81,14 @@ const question = (cards: ActionCard[]) =>
   cards.length
     ? html`<div class="minor row why">
         <span class="grow">Espera por você: o Concierge leu textos que você não escreveu, e eles podem ter pedido isto.</span>
-        ${cards.length > 1 ? html`<button class="btn small go" @click=${() => allow(cards)}>Executar tudo</button>` : nothing}
+        ${cards.length > 1 ? wordButton(t('Executar tudo'), () => allow(cards), 'small go') : nothing}
       </div>`
     : nothing
 
 const trouble = (answer: Answer) => html`<div class="row trouble">
   ${icon('circle-alert')}
   <span class="grow">Não consegui falar com o assistente. Tente novamente.${answer.failure ? html`<small>${answer.failure}</small>` : nothing}</span>
-  ${answer.again ? html`<button class="btn small" @click=${() => tryAgain(answer)}>Tentar novamente</button>` : nothing}
+  ${answer.again ? wordButton(t('Tentar novamente'), () => tryAgain(answer), 'small') : nothing}
 </div>`
 
 const answerView = (answer: Answer) => {
@@ -113,7 +111,7 @@ const pictureView = (gallery: Gallery, image: ConciergeImage) => {
       <a class="cut" href=${page || img} target="_blank" rel="noopener noreferrer">${fonte || page}</a>
     </figcaption>
     <button class="btn small" ?disabled=${isSent} @click=${() => enviarImagemParaThread(gallery, image)}>
-      ${isSent ? html`${icon('check')}<span>Enviada</span>` : html`${icon('send')}<span>Enviar para o chat</span>`}
+      ${icon(isSent ? 'check' : 'send')}${isSent ? t('Enviada') : t('Enviar para o chat')}
     </button>
   </figure>`
 }
@@ -170,7 +168,7 @@ const nextLine = (talk: Talk) => html`<div class="line">
 const nextSteps = (talk: Talk) => html`<div class="line">
   <div class="wraps ways">
     ${PROXIMOS_PASSOS.map(step => html`<button class="chip" @click=${() => askHere(t(step))}>${t(step)}</button>`)}
-    <button class="chip ends" @click=${() => pararAoFinal(talk)}>${icon('square')}<span>Parar</span></button>
+    <button class="chip ends" @click=${() => pararAoFinal(talk)}>${icon('square')}Parar</button>
   </div>
 </div>`
 

@@ -62,7 +62,7 @@ openChatFoot.add({
     isHere()
       ? html`<button class="minor empty concierge-intro" @click=${alternarConcierge}>
           ${icon('sparkles')}
-          <span>O Concierge ajuda você a usar o Velmora: responde dúvidas, pesquisa nas suas threads e executa tarefas por você. Clique para chamar.</span>
+          O Concierge ajuda você a usar o Velmora: responde dúvidas, pesquisa nas suas threads e executa tarefas por você. Clique para chamar.
         </button>`
       : nothing,
 })

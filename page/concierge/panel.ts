@@ -4,7 +4,7 @@ import { onAccount } from '../account/lifetime'
 import { closeOverlay, overlay } from '../kernel/dialog'
 import { leadFocus, noteFocus, writeOn } from '../kernel/focus'
 import { frame } from '../kernel/frame'
-import { icon, iconButton, rowAction, wordButton } from '../kernel/icon'
+import { icon, iconButton, rowAction, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -150,7 +150,7 @@ const railAction = (card: ActionCard) => {
   const { icone, rotulo } = ACOES[card.id]
   const isDone = card.status === 'feita'
   return html`<button class=${isDone ? 'soft minor done' : 'soft minor'} title=${summaryOf(card, 34) || nothing} @click=${() => executarAcao(card)}>
-    ${icon(isDone ? 'check' : icone)}<span>${t(rotulo)}</span>
+    ${icon(isDone ? 'check' : icone)}${t(rotulo)}
   </button>`
 }
 
@@ -160,7 +160,7 @@ const rail = (talk: Talk) => {
     <h3 class="fine">Atalhos</h3>
     ${ATALHOS.map(
       question =>
-        html`<button class="soft minor" @click=${() => askHere(t(question))}>${icon('circle-question-mark')}<span>${t(question)}</span></button>`,
+        html`<button class="soft minor" @click=${() => askHere(t(question))}>${icon('circle-question-mark')}${t(question)}</button>`,
     )}
     ${actions.length ? html`<h3 class="fine">Ações da conversa</h3>${actions.map(railAction)}` : nothing}
   </aside>`
@@ -174,7 +174,7 @@ const doing = ({ chain }: Talk) =>
 const status = (talk: Talk) =>
   talk.isBusy && !talk.stop.signal.aborted
     ? html`<div class="row doing">
-        ${icon('loader-circle', 'ic-spin')}<span class="cut">${doing(talk)}</span>
+        ${spinner()}<span class="cut">${doing(talk)}</span>
         ${iconButton('square', t('Interromper'), interromperCadeia)}
       </div>`
     : nothing

@@ -1,5 +1,5 @@
 import { openDialog } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longList } from '../kernel/long-lists'
 import { html, nothing } from '../kernel/markup'
@@ -81,7 +81,7 @@ export const chooseThread = (files: File[]) => {
     look: 'file-choices',
     body: () => html`<p class="muted">O que deseja fazer com os arquivos arrastados?</p>
       <button class="btn go" type="button" autofocus @click=${begin}>
-        ${icon('plus')}<span>Criar nova thread com esses arquivos</span>
+        ${icon('plus')}Criar nova thread com esses arquivos
       </button>
       ${
         threads.length
@@ -95,6 +95,6 @@ export const chooseThread = (files: File[]) => {
               )}</div>`
           : nothing
       }`,
-    footer: () => html`<button class="btn" type="button" @click=${() => close()}>Cancelar</button>`,
+    footer: () => wordButton(t('Cancelar'), () => close()),
   })
 }

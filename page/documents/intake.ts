@@ -48,7 +48,7 @@ export const dropZone = (
   type="button"
   .take=${take}
   @click=${async () => take(await chooseFiles(true, types))}
->${icon('upload')}<strong>${label}</strong><span>${hint}</span></button>`
+>${icon('upload')}<strong>${label}</strong>${hint}</button>`
 
 const two = (number: number) => String(number).padStart(2, '0')
 

@@ -122,7 +122,7 @@ export const filesPanel = () => {
   const thread = activeThread()
   if (!thread) return nothing
   return html`<section class="panel files-panel" id="filesContent">
-    <h2>${icon('paperclip')}<span>Arquivos da Thread</span></h2>
+    <h2>${icon('paperclip')}Arquivos da Thread</h2>
     ${dropZone(t('Arraste PDFs, imagens ou docs'), chooseAction)}
     ${
       thread.attachments.length

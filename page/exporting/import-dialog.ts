@@ -1,7 +1,7 @@
 import './import-dialog.css'
 import { saidIn, wordsOf } from '../chat/transcript'
 import { openDialog } from '../kernel/dialog'
-import { icon, spinner } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longList } from '../kernel/long-lists'
 import { html } from '../kernel/markup'
@@ -23,7 +23,7 @@ export const openImportModal = (target: Thread) => {
   const list = () => {
     // They are still being read from the device.
     if (state.cards.length) {
-      return html`<p class="row muted" role="status">${spinner()}<span>Lendo suas conversas…</span></p>`
+      return html`<p class="row muted" role="status">${spinner()}Lendo suas conversas…</p>`
     }
     const others = state.threads.filter(thread => thread !== target && !thread.archived).reverse()
     return others.length ? longList(others, 80, row) : html`<p class="muted">Nenhuma outra thread disponível.</p>`
@@ -40,13 +40,14 @@ export const openImportModal = (target: Thread) => {
       <span class="cut muted">${lastWords(said)}</span>
       <small class="cut faint">${notes.filter(Boolean).join(' · ')}</small>
     </div>
-    <button
-      class="btn small"
-      @click=${() => {
+    ${wordButton(
+      t('Importar'),
+      () => {
         close()
         void importThreadKnowledge(source, target)
-      }}
-    >Importar</button>
+      },
+      'small',
+    )}
   </li>`
   }
   const picked = (event: Event) => {
@@ -59,12 +60,12 @@ export const openImportModal = (target: Thread) => {
     title: t('Importar conhecimento'),
     look: 'importing',
     body: () => html`<p class="muted">Selecione uma thread para adicionar tags e resumo ao chat atual.</p>
-      <label class="btn">${icon('file-up')}<span>Importar memória de arquivo HTML salvo</span>
+      <label class="btn">${icon('file-up')}Importar memória de arquivo HTML salvo
         <input type="file" accept=".html,.htm,.txt,.md" @change=${picked} />
       </label>
       <p class="faint">Recupera uma thread exportada anteriormente como HTML</p>
       <h3>Ou importe de outra thread:</h3>
       ${list()}`,
-    footer: () => html`<button class="btn" @click=${() => close()}>Cancelar</button>`,
+    footer: () => wordButton(t('Cancelar'), () => close()),
   })
 }

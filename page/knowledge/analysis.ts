@@ -8,7 +8,7 @@ import { showStatus } from '../chat/status'
 import { changeFile } from '../documents/files'
 import { announce } from '../kernel/announce'
 import { arrayBufferToBase64 } from '../kernel/files'
-import { icon, rowAction } from '../kernel/icon'
+import { icon, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -110,7 +110,7 @@ export const analysisLine = (analysis: Analysis) => {
   if (failure) {
     return html`<div class="row kb-end says-bad" role="alert">
       ${icon('circle-alert')}<span class="grow"><strong>${name}</strong> — ${source.url ? t('Falha ao analisar a URL: ') : t('Erro: ')}${failure}</span>
-      <button class="btn small" @click=${() => again(analysis)}>Tentar novamente</button>${end(t('Fechar'))}
+      ${wordButton(t('Tentar novamente'), () => again(analysis), 'small')}${end(t('Fechar'))}
     </div>`
   }
   if (result) return html`<div class="row kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`
@@ -127,7 +127,7 @@ const restLine = (thread: Thread) => {
   if (n <= LANES) return nothing
   return html`<div class="row kb-end">
     ${icon('file-text')}<span class="grow">${t('Faltam {n} documentos', { n })}</span>
-    <button class="btn small" @click=${() => stopAnalyses(thread)}>Parar todos</button>
+    ${wordButton(t('Parar todos'), () => stopAnalyses(thread), 'small')}
   </div>`
 }
 

@@ -1,23 +1,22 @@
 import type { KnowledgeStatus } from '../../common/knowledge'
-import { icon, spinner } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { type Base, knownBase, loadBase } from './bases'
 import { documentList } from './documents'
 
-export const hint = (symbol: string, text: string) =>
-  html`<p class="fine kb-hint">${icon(symbol)}<span>${text}</span></p>`
+export const hint = (symbol: string, text: string) => html`<p class="fine kb-hint">${icon(symbol)}${text}</p>`
 
 /** Something that could not be asked, with the way to ask again. */
 export const problem = (text: string, again: () => unknown) => html`<p class="row kb-end says-bad" role="alert">
   ${icon('circle-alert')}<span class="grow">${text}</span>
-  <button class="btn small" @click=${again}>Tentar novamente</button>
+  ${wordButton(t('Tentar novamente'), again, 'small')}
 </p>`
 
 /** What is known of a base; a failure never looks like an empty one. */
 export const baseView = (base: Base, facts: (status: KnowledgeStatus) => unknown, question?: string) => {
   const { status, failure } = knownBase(base)
   if (failure) return problem(t('Erro: ') + failure, () => loadBase(base))
-  if (!status) return html`<p class="row faint">${spinner()}<span>Carregando base...</span></p>`
+  if (!status) return html`<p class="row faint">${spinner()}Carregando base...</p>`
   return html`${facts(status)} ${documentList(base, status, question)}`
 }

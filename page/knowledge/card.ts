@@ -135,7 +135,7 @@ const transcript = (thread: Thread, docKey: string) => {
     )
   }
   return html`<details class="kb-transcript" @toggle=${toggled}>
-    <summary>${icon('chevron-right', 'turns')}<span>Ver conversa completa (.md)</span></summary>
+    <summary>${icon('chevron-right', 'turns')}Ver conversa completa (.md)</summary>
     <pre tabindex="0">${longText(transcripts.get(docKey))}</pre>
   </details>`
 }

@@ -1,7 +1,7 @@
 import './destination.css'
 import { openQuestion } from '../kernel/dialog'
 import { fieldValue } from '../kernel/fields'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -51,10 +51,7 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
         ${choice('thread', 'brain', t('Base desta thread'), t('Só você vê. Enriquece as respostas desta conversa.'))}
         ${choice('chat', 'message-square', t('Só analisar e enviar para o chat'), t('Não guarda na base de conhecimento.'))}`,
       footer: () => html`
-        <button class="btn" @click=${() => answer()}>Cancelar</button>
-        <button
-          class="btn go"
-          @click=${() => answer(scope === 'project' ? { scope, projectId } : { scope })}
-        >Continuar</button>`,
+        ${wordButton(t('Cancelar'), () => answer())}
+        ${wordButton(t('Continuar'), () => answer(scope === 'project' ? { scope, projectId } : { scope }), 'go')}`,
     }
   })

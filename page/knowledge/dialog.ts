@@ -92,12 +92,12 @@ const baseActions = (thread: Thread) => {
   const isThere = !!knownBase(base).status?.meta
   const isShared = base.scope !== 'device'
   return html`
-    <button class="btn quiet says-bad" ?disabled=${!isThere} @click=${() => knowledgeClearBase(thread)}>Limpar base</button>
-    ${isShared && state.kbCanManage ? html`<button class="btn quiet" @click=${() => knowledgeCreateBase()}>Nova base</button>` : nothing}
-    ${isShared && isThere ? html`<button class="btn" @click=${() => knowledgeShowExport(base)}>Exportar base</button>` : nothing}
+    ${wordButton(t('Limpar base'), () => knowledgeClearBase(thread), 'quiet says-bad', '', { disabled: !isThere })}
+    ${isShared && state.kbCanManage ? wordButton(t('Nova base'), () => knowledgeCreateBase(), 'quiet') : nothing}
+    ${isShared && isThere ? wordButton(t('Exportar base'), () => knowledgeShowExport(base)) : nothing}
     ${
       isShared && isThere && thread.projectId
-        ? html`<button class="btn" @click=${() => knowledgePromote(thread)}>Promover para o projeto</button>`
+        ? wordButton(t('Promover para o projeto'), () => knowledgePromote(thread))
         : nothing
     }`
 }

@@ -3,6 +3,7 @@ import { exportKnowledge, type KnowledgeDocument } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { openDialog, tell } from '../kernel/dialog'
 import { bound } from '../kernel/fields'
+import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -82,8 +83,8 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
       <p class="muted">${base.scope === 'project' ? t('Origem: base do projeto vinculado') : t('Origem: base desta thread')}</p>
       <div class="row">
         <h3 class="grow">Conhecimentos a exportar:</h3>
-        <button class="btn quiet small" @click=${() => tickAll(true)}>marcar todos</button>
-        <button class="btn quiet small" @click=${() => tickAll(false)}>limpar</button>
+        ${wordButton(t('marcar todos'), () => tickAll(true), 'quiet small')}
+        ${wordButton(t('limpar'), () => tickAll(false), 'quiet small')}
       </div>
       ${docs().length ? documentRows(docs(), row) : html`<p class="faint">Nenhum documento nesta base.</p>`}
       <select class="field" aria-label="Base de destino" ${bound(chosen, 'to')}>
@@ -92,9 +93,9 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
         ${state.kbCanManage ? html`<option value=${NEW}>＋ Criar nova base…</option>` : nothing}
       </select>`,
     footer: () => html`
-      <button class="btn" @click=${() => close()}>Cancelar</button>
+      ${wordButton(t('Cancelar'), () => close())}
       <button class="btn go" ?disabled=${busy} @click=${run}>
-        ${spins(busy)}<span>Exportar</span>
+        ${spins(busy)}Exportar
       </button>`,
   })
 }

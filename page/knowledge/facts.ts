@@ -6,7 +6,7 @@ import { dateText } from '../threads/thread'
 
 const percent = (part: number) => fmtNumber(part * 100, 1)
 
-const fact = (symbol: string, text: string) => html`<span>${icon(symbol)}<span>${text}</span></span>`
+const fact = (symbol: string, text: string) => html`<span>${icon(symbol)}${text}</span>`
 
 const types = ({ byType }: KnowledgeHealth) => {
   const counts = Object.entries(byType).map(([type, count]) => `${t(type)}: ${count}`)

@@ -84,7 +84,7 @@ const detail = (thread: Thread) => {
 export const knowledgePanel = () => {
   const thread = activeThread()
   return html`<section class="panel kb-panel" id="knowledgeBasePanelContent">
-    <h2>${icon('brain')}<span>Base de Conhecimento</span></h2>
+    <h2>${icon('brain')}Base de Conhecimento</h2>
     ${
       thread
         ? html`${detail(thread)} ${leftBehind(thread)}

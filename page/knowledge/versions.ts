@@ -1,5 +1,6 @@
 import type { KnowledgeDocument } from '../../common/knowledge'
 import { openQuestion } from '../kernel/dialog'
+import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { type Base, knownBase, loadBase } from './bases'
@@ -16,7 +17,7 @@ const askWhether = (there: KnowledgeDocument[]) =>
     body: () => html`<p class="muted">Com os dois na base, as respostas podem usar o antigo.</p>
         ${documentRows(there, doc => html`<div class="grow row text" title=${doc.name}>${aboutDocument(doc)}</div>`)}`,
     footer: () => html`
-        <button class="btn" @click=${() => answer(false)}>Manter os dois</button>
+        ${wordButton(t('Manter os dois'), () => answer(false))}
         <button class="btn go" autofocus @click=${() => answer(true)}>Substituir</button>`,
   }))
 

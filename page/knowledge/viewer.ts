@@ -6,7 +6,7 @@ import { offerFile } from '../chat/code-actions'
 import { processAIContent } from '../content/content'
 import { downloadSavedFile } from '../documents/actions'
 import { openDialog } from '../kernel/dialog'
-import { icon, wordButton } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { activeThread } from '../threads/thread'
@@ -24,14 +24,14 @@ const prose = (text: string) => html`<div class="prose">${unsafeHTML(processAICo
 
 /** `missing` stands where a document has no analysis beside its summary. */
 export const analysisView = (analysis?: Analysis, missing = '') => {
-  if (!analysis) return html`<p class="row muted">${icon('loader-circle', 'ic-spin')}<span>Carregando...</span></p>`
+  if (!analysis) return html`<p class="row muted">${spinner()}Carregando...</p>`
   const { md = '', resumo = '', failure } = analysis
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ') + failure}</p>`
   if (!md && !resumo && !missing)
     return html`<p class="muted">(Este documento foi analisado antes do viewer .md — reenvie o arquivo para gerar a análise completa.)</p>`
   // An analysis begins with the summary.
   return html`<section class="kb-summary">
-    ${resumo ? html`<h3>${icon('brain')}<span>O que a IA entendeu do documento</span></h3>${prose(resumo)}` : nothing}
+    ${resumo ? html`<h3>${icon('brain')}O que a IA entendeu do documento</h3>${prose(resumo)}` : nothing}
     ${md ? prose(md.replace(resumo, '')) : missing ? html`<p class="muted">${missing}</p>` : nothing}
   </section>`
 }
@@ -59,11 +59,9 @@ export const kbOpenDoc = async (base: Base, doc: KnowledgeDocument) => {
     look: 'wide',
     body: () => analysisView(analysis),
     footer: () => html`
-      <button class="btn quiet" @click=${() => knowledgeShowExport(base, key)}>Exportar base</button>
+      ${wordButton(t('Exportar base'), () => knowledgeShowExport(base, key), 'quiet')}
       ${original ? wordButton(t('Arquivo original'), () => downloadSavedFile(original), '', 'file') : nothing}
-      <button class="btn" ?disabled=${!analysis?.md && !analysis?.resumo} @click=${save}>
-        ${icon('download')}<span>Baixar .md</span>
-      </button>`,
+      ${wordButton(t('Baixar .md'), save, '', 'download', { disabled: !analysis?.md && !analysis?.resumo })}`,
   })
   analysis = await findAnalysis(base, doc)
   redraw()

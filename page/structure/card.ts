@@ -2,7 +2,7 @@ import '../chat/card.css'
 import './card.css'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { showWhole } from '../kernel/old-browsers'
@@ -73,7 +73,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
 }
 
 const heading = (picture: string, title: string) =>
-  html`<h4 class="row fine chat-card-part">${icon(picture)}<span>${title}</span></h4>`
+  html`<h4 class="row fine chat-card-part">${icon(picture)}${title}</h4>`
 
 /** One of a plan's lists, where that says something. */
 const list = (thread: Thread, message: ChatMessage, name: 'perguntas' | 'passos', head: unknown, label: string) => {
@@ -118,27 +118,19 @@ const again = (thread: Thread, message: ChatMessage) => {
 const lockNote = ({
   isLive,
   ownerName,
-}: NonNullable<Sharing>) => html`<footer class="minor estrutura-lock">${icon('lock')}<span>
+}: NonNullable<Sharing>) => html`<footer class="minor estrutura-lock">${icon('lock')}
   ${isLive ? t('Seus ajustes já valem para todos.') : ''}
   ${t('Só {nome} pode dar o OK e executar a análise.', { nome: ownerName || t('quem criou o card') })}
   ${isLive ? '' : t('Se essa pessoa sair da sala, o anfitrião assume.')}
-</span></footer>`
+</footer>`
 
 const actions = (thread: Thread, message: ChatMessage, sharing: Sharing) => {
   if (sharing?.isMine === false) return lockNote(sharing)
-  const waits = !!state.answering
+  const disabled = !!state.answering
   return html`<footer>
-    <button class="btn small go" ?disabled=${waits} @click=${() => executarEstrutura(thread, message)}>
-      ${icon('play')}<span>Executar análise completa</span>
-    </button>
-    <button class="btn small quiet" ?disabled=${waits} @click=${() => again(thread, message)}>
-      ${icon('refresh-cw')}<span>Refazer estrutura</span>
-    </button>
-    <button
-      class="btn small quiet"
-      title="Fluxograma + etapas com todo o caminho e as decisões do modo estrutura"
-      @click=${() => abrirTrilhaEstruturas()}
-    >${icon('route')}<span>Trilha</span></button>
+    ${wordButton(t('Executar análise completa'), () => executarEstrutura(thread, message), 'small go', 'play', { disabled })}
+    ${wordButton(t('Refazer estrutura'), () => again(thread, message), 'small quiet', 'refresh-cw', { disabled })}
+    ${wordButton(t('Trilha'), () => abrirTrilhaEstruturas(), 'small quiet', 'route', { title: t('Fluxograma + etapas com todo o caminho e as decisões do modo estrutura') })}
   </footer>`
 }
 

@@ -2,7 +2,7 @@ import './trail-window.css'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { offerFile } from '../chat/code-actions'
 import { openDialog } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -62,17 +62,9 @@ export const abrirTrilhaEstruturas = (quiet = false) => {
       </details>
       ${steps.map((step, at) => stepView(step, nameOf(step, 80), at, texts[at]))}`,
     footer: () => html`
-      <button
-        class="btn"
-        title="Documento estilizado com a identidade Velmora — tópicos em roxo e fluxograma renderizado"
-        @click=${() => baixarTrilhaHtml(thread)}
-      >${icon('file-code')}<span>Baixar .html</span></button>
-      <button
-        class="btn"
-        title="Versão em texto puro (dados) para ferramentas externas"
-        @click=${() => offerFile(`${fileName(title)}.md`, 'text/markdown;charset=utf-8', markdown)}
-      >${icon('download')}<span>Baixar .md</span></button>
-      <button class="btn go" @click=${() => close()}>Fechar</button>`,
+      ${wordButton(t('Baixar .html'), () => baixarTrilhaHtml(thread), '', 'file-code', { title: t('Documento estilizado com a identidade Velmora — tópicos em roxo e fluxograma renderizado') })}
+      ${wordButton(t('Baixar .md'), () => offerFile(`${fileName(title)}.md`, 'text/markdown;charset=utf-8', markdown), '', 'download', { title: t('Versão em texto puro (dados) para ferramentas externas') })}
+      ${wordButton(t('Fechar'), () => close(), 'go')}`,
   })
   coopToast(
     quiet

@@ -40,7 +40,7 @@ export const TASK_APPS: TaskApp[] = [
       secret('Token', 'Cole aqui o token gerado'),
     ],
     help: () => html`${to('https://trello.com/power-ups/admin', 'trello.com/power-ups/admin')}
-      <span>Crie um Power-Up com qualquer nome, abra a aba da API key e copie a chave. Depois siga o link Token ao lado dela e autorize: o código longo no fim é o token. O campo Secret não é o token.</span>`,
+      Crie um Power-Up com qualquer nome, abra a aba da API key e copie a chave. Depois siga o link Token ao lado dela e autorize: o código longo no fim é o token. O campo Secret não é o token.`,
   },
   {
     id: 'clickup',
@@ -49,7 +49,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#7b68ee',
     fields: [secret('Token pessoal (pk_...)', 'pk_...')],
     help: () => html`${to('https://app.clickup.com/settings/apps', 'app.clickup.com/settings/apps')}
-      <span>Clique no seu avatar, depois em Settings → Apps → API Token → Generate. O token começa com pk_.</span>`,
+      Clique no seu avatar, depois em Settings → Apps → API Token → Generate. O token começa com pk_.`,
   },
   {
     id: 'asana',
@@ -58,7 +58,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#f06a6a',
     fields: [secret('Personal Access Token', 'Cole o token do Asana')],
     help: () => html`${to('https://app.asana.com/0/my-apps', 'app.asana.com/0/my-apps')}
-      <span>Clique em Create new token, dê um nome e copie o código.</span>`,
+      Clique em Create new token, dê um nome e copie o código.`,
   },
   {
     id: 'jira',
@@ -71,7 +71,7 @@ export const TASK_APPS: TaskApp[] = [
       secret('API token', 'Cole o API token'),
     ],
     help: () => html`${to('https://id.atlassian.com/manage-profile/security/api-tokens', 'id.atlassian.com')}
-      <span>Clique em Create API token (sem escopos) e copie o código. Use o mesmo e-mail com que você entra no Jira.</span>`,
+      Clique em Create API token (sem escopos) e copie o código. Use o mesmo e-mail com que você entra no Jira.`,
   },
   {
     id: 'monday',
@@ -80,7 +80,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#ff3d57',
     fields: [secret('Token de acesso pessoal', 'Cole o token do Monday')],
     help: () =>
-      html`<span>Clique no seu avatar, depois em Developers → My access tokens → Show ou Generate. O responsável e o prazo vão para as colunas Pessoas e Data, quando o quadro tem essas colunas. A descrição vira o primeiro comentário do item.</span>`,
+      html`Clique no seu avatar, depois em Developers → My access tokens → Show ou Generate. O responsável e o prazo vão para as colunas Pessoas e Data, quando o quadro tem essas colunas. A descrição vira o primeiro comentário do item.`,
   },
   {
     id: 'notion',
@@ -89,7 +89,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#787774',
     fields: [secret('Internal Integration Secret', 'secret_... / ntn_...')],
     help: () => html`${to('https://app.notion.com/developers/connections', 'app.notion.com/developers/connections')}
-      <span>Crie uma integração e copie o Secret dela. Depois, em cada base de dados que quiser usar, abra o menu de três pontos → Connections e adicione a integração. Só essas bases aparecem como quadros.</span>`,
+      Crie uma integração e copie o Secret dela. Depois, em cada base de dados que quiser usar, abra o menu de três pontos → Connections e adicione a integração. Só essas bases aparecem como quadros.`,
   },
   {
     id: 'todoist',
@@ -99,7 +99,7 @@ export const TASK_APPS: TaskApp[] = [
     fields: [secret('API token', 'Cole o token do Todoist')],
     help: () =>
       html`${to('https://app.todoist.com/app/settings/integrations/developer', 'app.todoist.com/app/settings')}
-      <span>Em Configurações → Integrações → Desenvolvedor, copie o API token. Só projetos compartilhados têm responsáveis, então as tasks são criadas sem responsável.</span>`,
+      Em Configurações → Integrações → Desenvolvedor, copie o API token. Só projetos compartilhados têm responsáveis, então as tasks são criadas sem responsável.`,
   },
   {
     id: 'linear',
@@ -108,7 +108,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#5e6ad2',
     fields: [secret('Personal API key', 'lin_api_...')],
     help: () => html`${to('https://linear.app/settings/account/security', 'linear.app/settings/account/security')}
-      <span>Em Personal API keys, clique em Create key. Os quadros são os times do Linear, e as listas são os estados (Backlog, Todo e outros).</span>`,
+      Em Personal API keys, clique em Create key. Os quadros são os times do Linear, e as listas são os estados (Backlog, Todo e outros).`,
   },
   {
     id: 'wrike',
@@ -117,7 +117,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#08cf65',
     fields: [secret('Permanent access token', 'Cole o token do Wrike')],
     help: () => html`${to('https://www.wrike.com/appconsole.htm?#/api', 'www.wrike.com/appconsole.htm')}
-      <span>Em Apps & Integrations → API, crie um app e gere um Permanent access token.</span>`,
+      Em Apps & Integrations → API, crie um app e gere um Permanent access token.`,
   },
 ]
 
@@ -139,7 +139,7 @@ export const taskAppButtons = (activeId: string, pick: (app: TaskApp) => void) =
         class="btn small ${app.id === activeId ? 'active' : ''}"
         aria-pressed=${app.id === activeId}
         @click=${() => pick(app)}
-      >${appIcon(app)}<span>${app.name}</span></button>`,
+      >${appIcon(app)}${app.name}</button>`,
     )}
   </div>`
 

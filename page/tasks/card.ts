@@ -1,5 +1,5 @@
 import { bound, fieldValue, option } from '../kernel/fields'
-import { icon, spinner } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { openIntegrations } from '../settings/integrations'
@@ -77,15 +77,12 @@ const createButton = (app: TaskFlow['app'], act: () => unknown, isBusy = false) 
   ?disabled=${isBusy}
   @click=${act}
 >
-  ${
-    isBusy
-      ? html`${spinner()}<span>Criando...</span>`
-      : html`${icon('check')}<span>${t('Criar no {app}', { app: taskAppById(app).name })}</span>`
-  }
+  ${isBusy ? spinner() : icon('check')}${isBusy ? t('Criando...') : t('Criar no {app}', { app: taskAppById(app).name })}
 </button>`
 
 const liveCard = (flow: TaskFlow) => {
   const { app, busy, isEditing, said, meta } = flow
+  const disabled = !!busy
   const toggle = () => {
     flow.isEditing = !isEditing
     redraw()
@@ -96,16 +93,14 @@ const liveCard = (flow: TaskFlow) => {
   }
   return html`<section class="chat-card task-card">
     ${reviewHead({ app, fromOrg: meta.source === 'org' })}
-    <fieldset class="chat-card-body" ?disabled=${!!busy} @input=${goOn}>${isEditing ? form(flow) : summary(flow)}</fieldset>
+    <fieldset class="chat-card-body" ?disabled=${disabled} @input=${goOn}>${isEditing ? form(flow) : summary(flow)}</fieldset>
     ${said ? html`<p class="task-said ${busy ? '' : 'says-bad'}">${said}</p>` : nothing}
     <footer>
       ${createButton(app, () => taskCreateNow(flow), busy === 'create')}
-      <button class="btn small quiet" ?disabled=${!!busy} @click=${toggle}>
-        ${isEditing ? html`${icon('eye')}<span>Ver resumo</span>` : html`${icon('pen')}<span>Editar</span>`}
+      <button class="btn small quiet" ?disabled=${disabled} @click=${toggle}>
+        ${icon(isEditing ? 'eye' : 'pen')}${isEditing ? t('Ver resumo') : t('Editar')}
       </button>
-      <button class="btn small quiet" ?disabled=${!!busy} @click=${() => taskCancelCard(flow)}>
-        ${icon('x')}<span>Cancelar</span>
-      </button>
+      ${wordButton(t('Cancelar'), () => taskCancelCard(flow), 'small quiet', 'x', { disabled })}
     </footer>
   </section>`
 }
@@ -128,6 +123,6 @@ export const taskView = ({ mid, task, remote }: ChatMessage) => {
   }
   return storedCard(
     task!,
-    html`<footer><button class="btn small" @click=${openIntegrations}>${icon('plug')}<span>Abrir Integrações</span></button></footer>`,
+    html`<footer>${wordButton(t('Abrir Integrações'), openIntegrations, 'small', 'plug')}</footer>`,
   )
 }

@@ -11,7 +11,7 @@ import { ask } from '../account/ask'
 import { edition } from '../account/settings'
 import { attempt, newSource } from '../account/source'
 import { sure } from '../kernel/dialog'
-import { icon, spinner } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { ownState } from '../kernel/state'
@@ -68,7 +68,7 @@ const box = (
 const orgBox = ({ source, hasOwn, orgUsername }: TaskConnection, app: TaskApp) => {
   const isUsed = source === 'org'
   return box(
-    html`${icon('building')}<span>Conexão da empresa</span>${orgUsername ? html`<span class="muted">${accountName(orgUsername)}</span>` : nothing}`,
+    html`${icon('building')}Conexão da empresa${orgUsername ? html`<span class="muted">${accountName(orgUsername)}</span>` : nothing}`,
     isUsed,
     html`<p class="muted">
         ${t('Sua empresa oferece uma conexão {app} pronta — as tasks saem pela conta da equipe.', { app: app.name })}
@@ -91,7 +91,7 @@ const connectForm = (
   <p class="muted task-help">${app.help()}</p>
   <div class="row">
     <button class="btn ${hasOwn ? '' : 'go'}">
-      ${icon('plug')}${hasOwn ? html`<span>Reconectar</span>` : html`<span>Conectar</span>`}
+      ${icon('plug')}${hasOwn ? t('Reconectar') : t('Conectar')}
     </button>
     ${workLine(shown.work)}
   </div>
@@ -102,18 +102,14 @@ const ownBox = (connection: TaskConnection, app: TaskApp) => {
   const isUsed = source === 'user'
   const [before, after] = t('Conectada como {user}.').split('{user}')
   return box(
-    html`${icon('user')}<span>Minha conta</span>`,
+    html`${icon('user')}Minha conta`,
     isUsed,
     html`${
       hasOwn
         ? html`<p>${before}<strong>${accountName(ownUsername)}</strong>${after}</p>
             <div class="row">
-              <button class="btn small" @click=${taskDisconnectApp}>Desconectar</button>
-              ${
-                !isUsed && hasOrg
-                  ? html`<button class="btn small" @click=${() => taskSetPref('user')}>Usar a minha conta</button>`
-                  : nothing
-              }
+              ${wordButton(t('Desconectar'), taskDisconnectApp, 'small')}
+              ${!isUsed && hasOrg ? wordButton(t('Usar a minha conta'), () => taskSetPref('user'), 'small') : nothing}
             </div>`
         : html`<p>${t('Você ainda não conectou a sua própria conta {app}.', { app: app.name })}</p>`
     }
@@ -129,8 +125,8 @@ const ownBox = (connection: TaskConnection, app: TaskApp) => {
 const panel = () => {
   const { value, failure } = status
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ')}${failure}</p>`
-  if (!value) return html`<p class="muted">${spinner()} <span>Verificando conexão...</span></p>`
-  if (!value.feature) return html`<p>${icon('lock')} <span>O comando /task está desativado para a sua conta.</span></p>`
+  if (!value) return html`<p class="muted">${spinner()} Verificando conexão...</p>`
+  if (!value.feature) return html`<p>${icon('lock')} O comando /task está desativado para a sua conta.</p>`
   const { app } = shown
   const connection = value.apps[app.id]!
   return html`${connection.hasOrg ? orgBox(connection, app) : nothing} ${ownBox(connection, app)}`

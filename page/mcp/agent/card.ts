@@ -37,7 +37,7 @@ const labelOf = (card: McpToolCard): readonly [icon: string, text: string, look?
 
 const stateLine = (card: McpToolCard) => {
   const [name, text, look] = labelOf(card)
-  return html`<span class="chat-card-state">${icon(name, look)}<span>${t(text)}</span></span>`
+  return html`<span class="chat-card-state">${icon(name, look)}${t(text)}</span>`
 }
 
 const decide = (thread: Thread, card: McpToolCard, yes: boolean, { currentTarget, detail }: MouseEvent) => {
@@ -54,7 +54,7 @@ const question = (card: McpToolCard, asked: McpPreCallQuestion) => {
     card.sel = { ...card.sel, [asked.param]: option }
     redraw()
   }
-  return html`<h4 class="row fine chat-card-part">${icon('sliders-horizontal')}<span>${t(asked.rotulo)}</span></h4>
+  return html`<h4 class="row fine chat-card-part">${icon('sliders-horizontal')}${t(asked.rotulo)}</h4>
     <div class="mcp-question">
       ${asked.opcoes.map(
         option => html`<button aria-pressed=${option === chosen} @click=${() => pick(option)}>${option}</button>`,
@@ -110,7 +110,7 @@ const pictureLink = (address: string, isPrivate?: boolean) => html`<a
   target="_blank"
   rel="noopener noreferrer"
   title="Abrir imagem"
->${isPrivate ? html`${icon('image')}<span>${new URL(address).host}</span>` : thumbnail(address)}</a>`
+>${isPrivate ? html`${icon('image')}${new URL(address).host}` : thumbnail(address)}</a>`
 
 const pictures = ({ resultado, cofre, imageRefs = [] }: McpToolCard) => {
   const found = mcpImagensDe(resultado)
@@ -131,16 +131,16 @@ const output = (card: McpToolCard) => {
   const { resultado, truncado } = card
   const given = argsText(card)
   return [
-    given === '{}' ? nothing : html`<span>argumentos</span><pre tabindex="0">${longText(given)}</pre>`,
+    given === '{}' ? nothing : html`argumentos<pre tabindex="0">${longText(given)}</pre>`,
     resultado
-      ? html`<span>${truncado ? t('resultado (truncado)') : t('resultado')}</span>
+      ? html`${truncado ? t('resultado (truncado)') : t('resultado')}
         <pre tabindex="0">${resultado === DISCARDED_RESULT ? t(resultado) : shortened(resultado)}</pre>`
       : nothing,
   ].filter(part => part !== nothing)
 }
 
 const note = (name: string, text: string, look = '') =>
-  html`<p class="minor row chat-card-part mcp-note ${look}">${icon(name)}<span>${text}</span></p>`
+  html`<p class="minor row chat-card-part mcp-note ${look}">${icon(name)}${text}</p>`
 
 const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'
 
@@ -151,7 +151,7 @@ const open = (thread: Thread, card: McpToolCard) => {
   const { servidor, tool, mudou, perguntas = [] } = card
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
     <div class="chat-card-body">
-      <div class="row chat-card-part mcp-tool">${icon('wrench')}<span>${tool}</span></div>
+      <div class="row chat-card-part mcp-tool">${icon('wrench')}${tool}</div>
       ${isVault(thread) ? note('shield-half', t(LEAVES, { servidor })) : nothing}
       ${mudou ? note('triangle-alert', t(CHANGED)) : nothing}
       <div class="mcp-output">${output(card)}</div>

@@ -45,9 +45,9 @@ export const renderMcpWidget = (message: ChatMessage, at: number, thread: Thread
       <p>${rotulo || t('Selecione o arquivo pedido pela ferramenta.')}</p>
       ${
         status === 'enviado'
-          ? html`<p class="row chat-card-part mcp-given">${icon('check')}<span>Arquivo entregue:</span><span>${arquivo}</span></p>`
+          ? html`<p class="row chat-card-part mcp-given">${icon('check')}Arquivo entregue:<span>${arquivo}</span></p>`
           : html`<button class="btn small" ?disabled=${isBusy} @click=${() => mcpWidgetArquivo(thread, widget)}>
-              ${isBusy ? spinner() : icon('upload')}<span>Selecionar arquivo</span>
+              ${isBusy ? spinner() : icon('upload')}Selecionar arquivo
             </button>`
       }
     </div>

@@ -1,7 +1,7 @@
 import { edition } from '../../account/settings'
 import { choiceBar } from '../../kernel/choices'
 import { typedIn } from '../../kernel/fields'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { failure, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -78,8 +78,8 @@ mcp add --transport http exemplo https://mcp.exemplo.com/mcp
 /** The two ways to say what to install. Whoever goes back and forth finds what they typed. */
 const modes = (adding: Adding) => {
   const choices = {
-    json: html`${icon('clipboard-paste')}<span>Colar JSON</span> <small>${'(mcpServers)'}</small>`,
-    campos: html`${icon('keyboard')}<span>Preencher campos</span>`,
+    json: html`${icon('clipboard-paste')}Colar JSON <small>${'(mcpServers)'}</small>`,
+    campos: html`${icon('keyboard')}Preencher campos`,
   }
   return choiceBar(choices, adding.mode, mode => {
     adding.mode = mode
@@ -117,8 +117,8 @@ export const addForm = () => {
 export const addButtons = () => {
   const busy = !!state.mcpPanel.adding?.work.busy
   return html`
-    <button class="btn" type="button" @click=${mcpCancelarAdd}>Voltar</button>
+    ${wordButton(t('Voltar'), mcpCancelarAdd)}
     <button class="btn go" form="mcpAddForm" ?disabled=${busy}>
-      ${spins(busy)}<span>Instalar</span>
+      ${spins(busy)}Instalar
     </button>`
 }

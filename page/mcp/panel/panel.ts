@@ -3,7 +3,7 @@ import './state'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { McpServerSummary } from '../../../common/mcp/summary'
 import { openDialog } from '../../kernel/dialog'
-import { icon, wordButton } from '../../kernel/icon'
+import { icon, spinner, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -50,14 +50,14 @@ const foot = (entry: CatalogueEntry) => {
       aria-label=${`${t('Adicionar')}: ${entry.nome}`}
       ?disabled=${busy}
       @click=${() => mcpAddCatalogo(entry)}
-    >${icon(busy ? 'loader-circle' : 'plus', busy ? 'ic-spin' : '')}<span>Adicionar</span></button>`
+    >${icon(busy ? 'loader-circle' : 'plus', busy ? 'ic-spin' : '')}Adicionar</button>`
   }
   if (!server.precisaAuth) {
-    return html`<span class="row has">${icon('check')}<span>na lista</span></span>`
+    return html`<span class="row has">${icon('check')}na lista</span>`
   }
   return entry.auth === 'chave'
-    ? html`<button class="btn small" @click=${() => mcpColarToken(server.nome)}>Colar chave</button>`
-    : html`<button class="btn small" @click=${() => mcpConectar(server.nome)}>Conectar</button>`
+    ? wordButton(t('Colar chave'), () => mcpColarToken(server.nome), 'small')
+    : wordButton(t('Conectar'), () => mcpConectar(server.nome), 'small')
 }
 
 const servers = () => {
@@ -65,7 +65,7 @@ const servers = () => {
     return html`<ul class="mcp-servers">${repeat(state.mcpServers, ({ nome }) => nome, serverView)}</ul>`
   }
   if (state.mcpPanel.isAsking) {
-    return html`<p class="muted">${icon('loader-circle', 'ic-spin')} <span>Verificando conexão...</span></p>`
+    return html`<p class="muted">${spinner()} Verificando conexão...</p>`
   }
   return html`<p class="muted">
     Nenhum servidor MCP ainda. Adicione o primeiro: um leitor de arquivos, uma busca na web… Na web valem servidores na nuvem (https://…); os de comando (stdio) são do desktop.

@@ -13,7 +13,7 @@ export const promptResult = (thread: Thread) => {
     ? html`<div class="row prompt-result">
         ${icon('plug')}
         <span class="grow">
-          <span>Resultado de ferramenta MCP anexado à próxima mensagem</span> <small class="faint">${beginning(next.tool, 40)}${next.isCut ? html` · <span>só os primeiros 20.000 caracteres</span>` : nothing}</small>
+          Resultado de ferramenta MCP anexado à próxima mensagem <small class="faint">${beginning(next.tool, 40)}${next.isCut ? html` · <span>só os primeiros 20.000 caracteres</span>` : nothing}</small>
         </span>
         ${iconButton('x', t('Descartar'), () => discard(thread))}
       </div>`

@@ -3,7 +3,7 @@ import { readable } from '../../../common/mcp/result'
 import type { McpTool } from '../../../common/mcp/summary'
 import { promptField } from '../../chat/prompt'
 import { closeAllDialogs } from '../../kernel/dialog'
-import { icon, iconButton, wordButton } from '../../kernel/icon'
+import { iconButton, spinner, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -90,12 +90,12 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
       ${
         run.args.trim() || example === '{}'
           ? nothing
-          : html`<button class="btn small quiet" @click=${() => type(example)}>Preencher com o exemplo</button>`
+          : wordButton(t('Preencher com o exemplo'), () => type(example), 'small quiet')
       }
-      <button class="btn small quiet close" @click=${() => toggleTool(server, nome)}>Fechar</button>
+      ${wordButton(t('Fechar'), () => toggleTool(server, nome), 'small quiet close')}
     </div>
     <p role="status" class=${run.failure ? 'says-bad' : 'muted'}>${
-      run.going ? html`${icon('loader-circle', 'ic-spin')} ${t('Executando {nome}…', { nome })}` : run.failure
+      run.going ? html`${spinner()} ${t('Executando {nome}…', { nome })}` : run.failure
     }</p>
     ${
       run.result === undefined

@@ -146,7 +146,7 @@ export const catalogueView = ({ hint, extra, foot, isFolded = false }: Catalogue
   class="mcp-catalogue"
   ?open=${!isFolded}
 >
-  <summary class="soft">${icon('sparkles')}<span>Recomendados pelo Velmora</span>${icon('chevron-down')}</summary>
+  <summary class="soft">${icon('sparkles')}Recomendados pelo Velmora${icon('chevron-down')}</summary>
   <p class="muted">${
     hint ??
     t(
