@@ -2,7 +2,7 @@ import { type ConciergeImage, searchImages } from '../../common/concierge'
 import { ask } from '../account/ask'
 import { fixRequest } from '../chat/request'
 import { followEnd } from '../chat/shown'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { html, markupOf, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
@@ -40,16 +40,16 @@ const LEARNT = {
 
 export const analisarUrl = inThread(async (thread, [texto, destino], { signal }) => {
   const url = addressOf(texto)
-  if (!url) throw new NotDone(t('URL inválida. Cole um endereço http/https completo.'))
+  if (!url) throw failure('URL inválida. Cole um endereço http/https completo.')
   const place = placeFor(thread, destino)
-  if (!place) throw new NotDone(t('Esta thread não está ligada à base de um projeto.'))
+  if (!place) throw failure('Esta thread não está ligada à base de um projeto.')
   settleKind(thread)
   const found = await knowledgeAnalisarUrl(thread, url, place, signal)
   if (!found) {
-    const failure = analysesOf(thread).findLast(({ source }) => source.url === url)?.failure
-    throw failure
-      ? new NotDone(t('Falha ao analisar a URL: ').trim(), failure)
-      : new NotDone(t('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.'))
+    const reason = analysesOf(thread).findLast(({ source }) => source.url === url)?.failure
+    throw reason
+      ? new NotDone(t('Falha ao analisar a URL: ').trim(), reason)
+      : failure('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.')
   }
   // A Vault thread keeps for itself what it reads.
   const dados = thread.kind !== 'cofre' && 'resumo' in found ? String(found.resumo).slice(0, 1800) : ''
@@ -58,11 +58,11 @@ export const analisarUrl = inThread(async (thread, [texto, destino], { signal })
 
 export const buscarImagem: Run = async ([termo], { talk, aim, signal }) => {
   if (aim.thread?.kind === 'cofre' || !fixRequest(aim.thread ?? null).search) {
-    throw new NotDone(t('A busca de imagens usa a busca na web, que não está disponível aqui.'))
+    throw failure('A busca de imagens usa a busca na web, que não está disponível aqui.')
   }
   const { imagens } = await ask(searchImages, { termo: termo.slice(0, 200) }, { signal, timeout: 30_000 })
   if (!imagens.length) {
-    throw new NotDone(t('Não encontrei imagens gratuitas para essa busca. Se quiser, posso gerar uma imagem.'))
+    throw failure('Não encontrei imagens gratuitas para essa busca. Se quiser, posso gerar uma imagem.')
   }
   talk.lines.push({ role: 'images', termo, images: imagens, sent: new Set() })
   redraw()

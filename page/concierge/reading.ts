@@ -2,12 +2,12 @@ import { saidIn, wordsOf } from '../chat/transcript'
 import { withoutMarkers } from '../content/markers'
 import { getFilteredThreads } from '../home/grid'
 import { handleSearch, setFilter } from '../home/grid-filter'
-import { t } from '../kernel/language'
+import { failure } from '../kernel/language'
 import { state } from '../kernel/state'
 import { listedThreads } from '../threads/cards'
 import { isTold } from '../threads/kind'
 import type { Thread } from '../threads/thread'
-import { acharThread, NotDone, type Run } from './act'
+import { acharThread, type Run } from './act'
 import { toldTitle } from './snapshot'
 
 /* What is said in other threads. Nothing is read of one that no model may hear of. */
@@ -42,7 +42,7 @@ const digest = (thread: Thread, about: string) => {
 export const resumirThread: Run = async ([id, about = '']) => {
   const thread = await acharThread(id)
   if (thread.kind === 'cofre') {
-    throw new NotDone(t('Essa thread está em Modo Cofre: o conteúdo dela não sai deste aparelho.'))
+    throw failure('Essa thread está em Modo Cofre: o conteúdo dela não sai deste aparelho.')
   }
   const dados = isTold(thread) && digest(thread, about)
   return dados

@@ -4,7 +4,7 @@ import { sendAlong, sendPrompt } from '../chat/send'
 import { wordsOf } from '../chat/transcript'
 import { abortAIStream, type Outcome } from '../chat/turn'
 import { withoutMarkers } from '../content/markers'
-import { t } from '../kernel/language'
+import { failure, t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { isAsking } from '../mcp/agent/calls'
 import { onlyInCloud, pictureAddress } from '../pictures/card'
@@ -34,12 +34,10 @@ const turnOf = async (thread: Thread, { waiting }: At, asks: string, busy: strin
   const wasHeard = isHeard(thread)
   await until(() => !state.answering || isAsking(), FOR_TURN, waiting)
   if (!wasHeard && isHeard(thread)) {
-    throw new NotDone(
-      t('Não enviei: enquanto eu esperava, a thread ganhou ferramentas ou outras pessoas. Peça de novo.'),
-    )
+    throw failure('Não enviei: enquanto eu esperava, a thread ganhou ferramentas ou outras pessoas. Peça de novo.')
   }
-  if (isAsking()) throw new NotDone(t(asks))
-  if (state.answering) throw new NotDone(t(busy))
+  if (isAsking()) throw failure(asks)
+  if (state.answering) throw failure(busy)
 }
 
 /** Sends a prompt, and waits for what comes of it: nothing, as long as an answer still comes or waits for the person. */
@@ -77,7 +75,7 @@ export const enviarPrompt = inThread(async (thread, [texto], at) => {
   const isPrivate = thread.kind === 'cofre'
   if (outcome?.reason !== undefined) {
     // Nothing that is said there leaves the device, not even why something failed.
-    if (isPrivate) throw new NotDone(t('A IA da thread não respondeu. O motivo está na thread.'))
+    if (isPrivate) throw failure('A IA da thread não respondeu. O motivo está na thread.')
     // Whoever refused may repeat there what they were told.
     throw new NotDone('', outcome.reason)
   }
