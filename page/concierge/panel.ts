@@ -69,8 +69,7 @@ const noteText = (from: DataTransfer | null, talk: Talk) => {
 }
 
 const paste = (event: ClipboardEvent, talk: Talk) => {
-  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file')
-  const files = items.flatMap(item => item.getAsFile() ?? [])
+  const files = [...(event.clipboardData?.files ?? [])]
   if (!files.length) return noteText(event.clipboardData, talk)
   event.preventDefault()
   void colarArquivosNoConcierge(talk, files)

@@ -70,8 +70,7 @@ const isText = (text: string, files: File[]) =>
 
 addEventListener('paste', event => {
   if (event.target !== promptField() || !event.clipboardData) return
-  const items = [...event.clipboardData.items].filter(({ kind }) => kind === 'file')
-  const files = items.flatMap(item => item.getAsFile() ?? [])
+  const files = [...event.clipboardData.files]
   if (!files.length || isText(event.clipboardData.getData('text/plain'), files)) return
   event.preventDefault()
   receberArquivosNaBarra(files.map(file => nomearArquivoColado(file)))
