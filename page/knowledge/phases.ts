@@ -1,40 +1,30 @@
 import type { UploadProgress } from '../../common/knowledge'
 import { t } from '../kernel/language'
 
-const part = ({ feito = 0, total = 0 }: UploadProgress, least = 1) => (total >= least ? ` (${feito}/${total})` : '')
-
 /** How the reading of a document's parts is told, by how much of it is done. */
-const conceptsText = ({ feito = 0, total = 0 }: UploadProgress) => {
-  const done = total ? feito / total : 0
-  if (done < 0.25) return t('lendo as partes do documento')
-  if (done < 0.5) return t('buscando conceitos e entidades')
-  if (done < 0.75) return t('cruzando referências entre as partes')
-  return t('ligando as ideias do documento')
-}
+const CONCEPTS = [
+  'lendo as partes do documento',
+  'buscando conceitos e entidades',
+  'cruzando referências entre as partes',
+  'ligando as ideias do documento',
+]
 
-const phaseNow = (progress?: UploadProgress): { icon: string; text: string } => {
-  switch (progress?.fase) {
-    case 'abrindo':
-      return { icon: 'file-input', text: t('abrindo o documento') }
-    case 'texto': {
-      const words = progress.words ? ` · ${progress.words} ${t('palavras')}` : ''
-      return { icon: 'layers', text: t('separando o documento em partes') + words }
-    }
-    case 'conceitos':
-      return { icon: 'cpu', text: conceptsText(progress) + part(progress) }
-    case 'resumo':
-      return { icon: 'brain', text: t('sintetizando o que a ia entendeu') + part(progress, 2) }
-    case 'resumoFinal':
-      return { icon: 'brain', text: t('escrevendo o resumo do documento inteiro') }
-    case 'salvando':
-      return { icon: 'database', text: t('gravando na base de conhecimento') }
-    default:
-      return { icon: 'loader-circle', text: t('processando') }
-  }
+/** What each phase looks like and says, and from how many parts on these are counted. */
+const PHASES: Record<string, [icon: string, text: string, counted?: number]> = {
+  abrindo: ['file-input', 'abrindo o documento'],
+  texto: ['layers', 'separando o documento em partes'],
+  conceitos: ['cpu', '', 1],
+  resumo: ['brain', 'sintetizando o que a ia entendeu', 2],
+  resumoFinal: ['brain', 'escrevendo o resumo do documento inteiro'],
+  salvando: ['database', 'gravando na base de conhecimento'],
 }
 
 /** What an analysis does at this moment, in words, and how long it may still take; nothing was heard of one that waits. */
-export const phaseOf = (progress?: UploadProgress) => {
-  const { words = 0, chars = 0, etaSeg: eta } = progress ?? {}
-  return { ...phaseNow(progress), eta, isLong: words > 2000 || chars > 12_000 }
+export const phaseOf = (progress: Partial<UploadProgress> = {}) => {
+  const { fase = '', words = 0, chars = 0, feito = 0, total = 0, etaSeg: eta } = progress
+  const [icon, text, counted] = PHASES[fase] ?? ['loader-circle', 'processando']
+  const quarter = Math.min(3, Math.floor((4 * feito) / total) || 0)
+  const read = fase === 'texto' && words ? ` · ${words} ${t('palavras')}` : ''
+  const parts = counted && total >= counted ? ` (${feito}/${total})` : ''
+  return { icon, text: t(text || CONCEPTS[quarter]) + read + parts, eta, isLong: words > 2000 || chars > 12_000 }
 }
