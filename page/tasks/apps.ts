@@ -1,5 +1,6 @@
 import './connections.css'
 import type { TaskProvider } from '../../common/tasks'
+import { typedIn } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { failure, t } from '../kernel/language'
 import { html } from '../kernel/markup'
@@ -26,8 +27,8 @@ export interface TaskApp {
 }
 
 const secret = (label: string, ph: string): Field => ({ k: 'token', label, type: 'password', ph })
-const to = (address: string, words: string) =>
-  html`<a href=${address} target="_blank" rel="noopener noreferrer">${words}</a>`
+const to = (address: string, words = address) =>
+  html`<a href=${`https://${address}`} target="_blank" rel="noopener noreferrer">${words}</a>`
 
 export const TASK_APPS: TaskApp[] = [
   {
@@ -39,7 +40,7 @@ export const TASK_APPS: TaskApp[] = [
       { k: 'apiKey', label: 'API key do Trello', type: 'text', ph: 'Cole aqui a sua API key' },
       secret('Token', 'Cole aqui o token gerado'),
     ],
-    help: () => html`${to('https://trello.com/power-ups/admin', 'trello.com/power-ups/admin')}
+    help: () => html`${to('trello.com/power-ups/admin')}
       Crie um Power-Up com qualquer nome, abra a aba da API key e copie a chave. Depois siga o link Token ao lado dela e autorize: o código longo no fim é o token. O campo Secret não é o token.`,
   },
   {
@@ -48,7 +49,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'list-checks',
     color: '#7b68ee',
     fields: [secret('Token pessoal (pk_...)', 'pk_...')],
-    help: () => html`${to('https://app.clickup.com/settings/apps', 'app.clickup.com/settings/apps')}
+    help: () => html`${to('app.clickup.com/settings/apps')}
       Clique no seu avatar, depois em Settings → Apps → API Token → Generate. O token começa com pk_.`,
   },
   {
@@ -57,7 +58,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'loader-circle',
     color: '#f06a6a',
     fields: [secret('Personal Access Token', 'Cole o token do Asana')],
-    help: () => html`${to('https://app.asana.com/0/my-apps', 'app.asana.com/0/my-apps')}
+    help: () => html`${to('app.asana.com/0/my-apps')}
       Clique em Create new token, dê um nome e copie o código.`,
   },
   {
@@ -70,7 +71,7 @@ export const TASK_APPS: TaskApp[] = [
       { k: 'email', label: 'E-mail da conta Atlassian', type: 'text', ph: 'voce@empresa.com' },
       secret('API token', 'Cole o API token'),
     ],
-    help: () => html`${to('https://id.atlassian.com/manage-profile/security/api-tokens', 'id.atlassian.com')}
+    help: () => html`${to('id.atlassian.com/manage-profile/security/api-tokens', 'id.atlassian.com')}
       Clique em Create API token (sem escopos) e copie o código. Use o mesmo e-mail com que você entra no Jira.`,
   },
   {
@@ -88,7 +89,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'book',
     color: '#787774',
     fields: [secret('Internal Integration Secret', 'secret_... / ntn_...')],
-    help: () => html`${to('https://app.notion.com/developers/connections', 'app.notion.com/developers/connections')}
+    help: () => html`${to('app.notion.com/developers/connections')}
       Crie uma integração e copie o Secret dela. Depois, em cada base de dados que quiser usar, abra o menu de três pontos → Connections e adicione a integração. Só essas bases aparecem como quadros.`,
   },
   {
@@ -98,7 +99,7 @@ export const TASK_APPS: TaskApp[] = [
     color: '#e44332',
     fields: [secret('API token', 'Cole o token do Todoist')],
     help: () =>
-      html`${to('https://app.todoist.com/app/settings/integrations/developer', 'app.todoist.com/app/settings')}
+      html`${to('app.todoist.com/app/settings/integrations/developer', 'app.todoist.com/app/settings')}
       Em Configurações → Integrações → Desenvolvedor, copie o API token. Só projetos compartilhados têm responsáveis, então as tasks são criadas sem responsável.`,
   },
   {
@@ -107,7 +108,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'zap',
     color: '#5e6ad2',
     fields: [secret('Personal API key', 'lin_api_...')],
-    help: () => html`${to('https://linear.app/settings/account/security', 'linear.app/settings/account/security')}
+    help: () => html`${to('linear.app/settings/account/security')}
       Em Personal API keys, clique em Create key. Os quadros são os times do Linear, e as listas são os estados (Backlog, Todo e outros).`,
   },
   {
@@ -116,7 +117,7 @@ export const TASK_APPS: TaskApp[] = [
     icon: 'folder-tree',
     color: '#08cf65',
     fields: [secret('Permanent access token', 'Cole o token do Wrike')],
-    help: () => html`${to('https://www.wrike.com/appconsole.htm?#/api', 'www.wrike.com/appconsole.htm')}
+    help: () => html`${to('www.wrike.com/appconsole.htm?#/api', 'www.wrike.com/appconsole.htm')}
       Em Apps & Integrations → API, crie um app e gere um Permanent access token.`,
   },
 ]
@@ -160,9 +161,8 @@ export const credentialFields = ({ fields }: TaskApp) =>
   )
 
 /** What was typed into those fields, to be sent. Fails while one is empty. */
-export const typedCredentials = (form: HTMLFormElement, { id: provider, fields }: TaskApp) => {
-  const typed = new FormData(form)
-  const values = fields.map(({ k }) => [k, String(typed.get(k)).trim()])
-  if (values.some(([, value]) => !value)) throw failure('Preencha todos os campos.')
-  return { provider, ...Object.fromEntries(values) }
+export const typedCredentials = (event: Event, { id: provider }: TaskApp) => {
+  const typed = typedIn(event)
+  if (!Object.values(typed).every(Boolean)) throw failure('Preencha todos os campos.')
+  return { provider, ...typed }
 }

@@ -47,7 +47,7 @@ const taskConnectApp = (event: Event) => {
   const form = event.currentTarget as HTMLFormElement
   return work.run(
     async () => {
-      const { username } = await ask(connectTasks, typedCredentials(form, app))
+      const { username } = await ask(connectTasks, typedCredentials(event, app))
       form.reset()
       await status.load()
       return { text: t('Conectado como {user}!', { user: accountName(username) }), look: 'says-good' }

@@ -46,7 +46,7 @@ export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId'
       })
     const save = (event: Event) =>
       alter(
-        () => typedCredentials(event.currentTarget as HTMLFormElement, app),
+        () => typedCredentials(event, app),
         user => t('Conexão {app} salva ({user}).', { app: app.name, user }),
       )
     const remove = async () => {
