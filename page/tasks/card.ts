@@ -10,12 +10,12 @@ import { making, type TaskFlow, taskAppSwitch, taskBoardChanged } from './flow'
 import type { Motivo } from './matching'
 import { reviewHead, storedCard, taskSummary } from './stored-card'
 
-const REASONS: Record<Motivo, () => string> = {
-  empresa: () => t('quadro da empresa'),
-  projeto: () => t('quadro do projeto'),
-  pessoal: () => t('quadro pessoal'),
-  ultimo: () => t('último usado'),
-  primeiro: () => '',
+const REASONS: Record<Motivo, string> = {
+  empresa: 'quadro da empresa',
+  projeto: 'quadro do projeto',
+  pessoal: 'quadro pessoal',
+  ultimo: 'último usado',
+  primeiro: '',
 }
 
 const assignee = ({ members, memberId, wantedName, meta }: TaskFlow) => {
@@ -31,7 +31,7 @@ const dayOf = (due: string) =>
   due ? new Date(`${due}T12:00`).toLocaleDateString('pt-BR', { day: '2-digit', month: 'short' }) : t('sem prazo')
 
 const summary = (flow: TaskFlow) => {
-  const reason = flow.motivo && REASONS[flow.motivo]()
+  const reason = flow.motivo && t(REASONS[flow.motivo])
   return html`${taskSummary(flow)}
     <div class="task-facts">
       <span>${icon('square-kanban')}${flow.board.name}${reason ? ` (${reason})` : ''}</span>

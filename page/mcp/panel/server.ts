@@ -54,12 +54,7 @@ const signIn = ({ nome, url }: McpServerSummary) => {
     ${wordButton(t('Token'), () => mcpColarToken(nome), `small ${takesKeysOnly ? 'go' : ''}`, 'key-round', { title: t('Colar um Bearer token') })}`
 }
 
-const STATUS: Record<string, string> = {
-  online: 'online',
-  conectando: 'conectando…',
-  erro: 'erro',
-  parado: 'desligado',
-}
+const STATUS: Record<string, string> = { conectando: 'conectando…', parado: 'desligado' }
 
 const options = (server: McpServerSummary) => {
   const { nome, org, status, tools, precisaAuth } = server
