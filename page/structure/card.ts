@@ -12,7 +12,7 @@ import { skillName } from '../skills/seal'
 import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { editPlan, saveEdits } from './edit'
-import { makingLine, refazerEstrutura } from './make'
+import { makingLine, ownersOnly, refazerEstrutura } from './make'
 import { type Branch, planOf, runName, type StructurePlan } from './plan'
 import { executarEstrutura, executarRamoEstrutura } from './run'
 import { abrirTrilhaEstruturas } from './trail-window'
@@ -120,7 +120,7 @@ const lockNote = ({
   ownerName,
 }: NonNullable<Sharing>) => html`<footer class="minor estrutura-lock">${icon('lock')}
   ${isLive ? t('Seus ajustes já valem para todos.') : ''}
-  ${t('Só {nome} pode dar o OK e executar a análise.', { nome: ownerName || t('quem criou o card') })}
+  ${ownersOnly(ownerName)}
   ${isLive ? '' : t('Se essa pessoa sair da sala, o anfitrião assume.')}
 </footer>`
 

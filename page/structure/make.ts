@@ -118,12 +118,13 @@ export const requestEstruturaResponse = ({ thread, text }: Prompt) => {
   return make(thread, newAnswer({ isHtml: true, estrutura }))
 }
 
+/** Why somebody else than the owner of a room's plan can't run it. */
+export const ownersOnly = (ownerName?: string) =>
+  t('Só {nome} pode dar o OK e executar a análise.', { nome: ownerName || t('quem criou o card') })
+
 /** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */
 export const refazerEstrutura = async (message: ChatMessage, thread: Thread) => {
   const sharing = services.coop?.planSharing(message)
-  if (sharing?.isMine === false) {
-    const nome = sharing.ownerName || t('quem criou o card')
-    return coopToast(t('Só {nome} pode dar o OK e executar a análise.', { nome }))
-  }
+  if (sharing?.isMine === false) return coopToast(ownersOnly(sharing.ownerName))
   await make(thread, message)
 }
