@@ -38,12 +38,16 @@ export const segments = (text: string): Segment[] => {
   return found
 }
 
-/** Options for the person to tick; they are added to what the prompt box holds, as often as wanted. */
-export const optionsBlock = (text: string): Block[] => {
-  const options = text
+/** What stands in the lines of a list of options. */
+export const optionsIn = (text: string) =>
+  text
     .split('\n')
     .map(line => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
     .filter(Boolean)
+
+/** Options for the person to tick; they are added to what the prompt box holds, as often as wanted. */
+export const optionsBlock = (text: string): Block[] => {
+  const options = optionsIn(text)
   if (!options.length) return []
   return [
     {

@@ -1,6 +1,6 @@
 import { partirFences } from '../content/fences'
 import { mdInline, renderMarkdown, withBoxes } from '../content/markdown'
-import { segments } from '../content/markers'
+import { optionsIn, segments } from '../content/markers'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 import { type ChatMessage, hasFailed } from '../threads/message'
@@ -37,13 +37,10 @@ const summary = (text: string) =>
 export const listOf = (items: string[]) => `<ul class="md-list">${items.map(item => `<li>${item}</li>`).join('')}</ul>`
 
 const vxExportOptions = (text: string) => {
-  const lines = text
-    .split('\n')
-    .map(line => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
-    .filter(Boolean)
-  if (!lines.length) return ''
-  const options = lines.map(line => mdInline(escapeHtml(line)))
-  return `<div class="vx-opcoes"><div class="vx-opcoes-head">${t('Opções')}</div>${listOf(options)}</div>`
+  const options = optionsIn(text).map(line => mdInline(escapeHtml(line)))
+  return options.length
+    ? `<div class="vx-opcoes"><div class="vx-opcoes-head">${t('Opções')}</div>${listOf(options)}</div>`
+    : ''
 }
 
 /** A model's text, with the blocks that it marks for the interface. */
