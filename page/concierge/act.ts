@@ -70,14 +70,14 @@ export const refuse = (why: string): never => {
   throw new NotDone(why)
 }
 
+export const NO_THREAD = 'Abra ou crie uma thread antes de usar esta ação.'
+
 /** For an action in the thread that the request is about, whatever the person looks at by then. */
 export const inThread = (run: (thread: Thread, args: string[], at: At) => Outcome): Run =>
   Object.assign(
     (args: string[], at: At) => {
       const { thread } = at.aim
-      return thread && state.threads.includes(thread)
-        ? run(thread, args, at)
-        : refuse(t('Abra ou crie uma thread antes de usar esta ação.'))
+      return thread && state.threads.includes(thread) ? run(thread, args, at) : refuse(t(NO_THREAD))
     },
     { isInThread: true as const },
   )

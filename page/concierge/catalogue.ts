@@ -11,7 +11,7 @@ import { state } from '../kernel/state'
 import { openKnowledgeModal } from '../knowledge/dialog'
 import { projectById } from '../knowledge/projects'
 import { setAgent } from '../mcp/agent/switch'
-import { mcpAgentDisponivel } from '../mcp/agent/tools'
+import { mcpAgentDisponivel, NO_TOOLS } from '../mcp/agent/tools'
 import { generateInsights } from '../naming/suggestions'
 import { openSettingsModal, settingsTabs } from '../settings/dialog'
 import { skillsAbrirModal } from '../skills/manager'
@@ -118,11 +118,7 @@ const switchAgent = (on: boolean) =>
       on,
       !!thread.mcpAgentOn,
       on => setAgent(thread, on),
-      !on
-        ? t('Auto MCP desligado.')
-        : mcpAgentDisponivel()
-          ? t('Auto MCP ligado.')
-          : t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'),
+      !on ? t('Auto MCP desligado.') : mcpAgentDisponivel() ? t('Auto MCP ligado.') : t(NO_TOOLS),
       on ? t('Auto MCP já estava ligado nesta thread.') : t('Auto MCP já estava desligado nesta thread.'),
     ),
   )

@@ -13,7 +13,7 @@ import type { Place } from '../knowledge/source'
 import { newAnswer } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { activeThread, type Thread } from '../threads/thread'
-import { inThread, NotDone, type Run, settleKind } from './act'
+import { inThread, NO_THREAD, NotDone, type Run, settleKind } from './act'
 import type { Gallery } from './talk'
 
 /* What comes from the web. */
@@ -93,7 +93,7 @@ const stored = ({ img, titulo, page, fonte }: ConciergeImage) => html`<div class
 export const enviarImagemParaThread = ({ sent }: Gallery, image: ConciergeImage) => {
   const thread = activeThread()
   if (!thread || !state.threads.includes(thread)) {
-    return coopToast(t('Abra ou crie uma thread antes de usar esta ação.'))
+    return coopToast(t(NO_THREAD))
   }
   const message = newAnswer({ isHtml: true, content: markupOf(stored(image)) })
   followEnd(thread)

@@ -6,7 +6,7 @@ import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { addRecord, KEPT_TEXT } from './files'
-import { keepBytes } from './store'
+import { keepBytes, NO_ROOM } from './store'
 
 const ENDINGS: Record<string, string> = {
   'image/jpeg': 'jpg',
@@ -31,7 +31,7 @@ export const saveToFiles = async (thread: Thread, made: Blob): Promise<boolean> 
   const text = isText ? await made.text() : null
   const storageId = await keepBytes(made, name, 'gen')
   if (!storageId && !text) {
-    coopToast(t('Este aparelho não tem espaço para guardar o arquivo.'))
+    coopToast(t(NO_ROOM))
     return false
   }
   addRecord(

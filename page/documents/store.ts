@@ -1,10 +1,10 @@
 import { REASONS } from '../../common/extract/document'
 import { fileStorage } from '../kernel/files'
 import type { Thread } from '../threads/thread'
-import { readFileContent } from './extract'
+import { MAX_BYTES, readFileContent } from './extract'
 import { changeFile, isPicture } from './files'
 
-const LARGEST = 100 * 1024 * 1024
+export const NO_ROOM = 'Este aparelho não tem espaço para guardar o arquivo.'
 
 /** Puts a file's bytes into this device's store, and answers their key; null where it doesn't take them. */
 export const keepBytes = async (bytes: Blob, name: string, mark: string) => {
@@ -21,9 +21,9 @@ export const keepBytes = async (bytes: Blob, name: string, mark: string) => {
 /** Stores a file that was just added, and answers whether there is something to read in it. */
 export const storeFile = async (thread: Thread, fid: string, file: File, place: number) => {
   const refuse = (extractError: string) => void changeFile(thread, fid, { extracting: false, extractError })
-  if (file.size > LARGEST) return refuse(REASONS.huge)
+  if (file.size > MAX_BYTES) return refuse(REASONS.huge)
   const storageId = await keepBytes(file, file.name, String(place))
-  if (!storageId && isPicture(file)) return refuse('Este aparelho não tem espaço para guardar o arquivo.')
+  if (!storageId && isPicture(file)) return refuse(NO_ROOM)
   const stays = changeFile(thread, fid, { storageId })
   if (!stays && storageId) await fileStorage.delete(storageId)
   if (!stays || !isPicture(file)) return stays

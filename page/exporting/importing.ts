@@ -1,4 +1,4 @@
-import { amount } from '../../common/extract/document'
+import { amount, REASONS } from '../../common/extract/document'
 import { decodeText } from '../../common/extract/encoding'
 import { callLocalLLM } from '../chat/client'
 import { askOfLess, CHAT_HIST_ORCAMENTO } from '../chat/history'
@@ -129,7 +129,7 @@ const LARGEST = 100_000_000
 /** Brings a saved conversation into a thread. */
 export const importMemoryFromFile = async (file: File, target: Thread) => {
   if (!isOpen(target)) return
-  if (file.size > LARGEST) return tell(t('O arquivo é grande demais: o limite é 100 MB.'))
+  if (file.size > LARGEST) return tell(t(REASONS.huge))
   let content: string
   try {
     content = decodeText(new Uint8Array(await file.arrayBuffer()))

@@ -103,10 +103,10 @@ export const taskCreateNow = async (flow: TaskFlow) => {
   }
   rememberChoices(flow)
   end(flow)
-  const { name: label } = taskAppById(app)
   const title = made.title || flow.title
-  addLog(thread, 'task', 'Task criada no {app}: {titulo}', { app: label, titulo: title })
-  announce(t('Task criada no {app}: {titulo}', { app: label, titulo: title }))
+  const told = ['Task criada no {app}: {titulo}', { app: taskAppById(app).name, titulo: title }] as const
+  addLog(thread, 'task', ...told)
+  announce(t(...told))
   replaceCard(flow, cardFields({ step: 'made', app, title, url: made.url }))
 }
 

@@ -6,7 +6,7 @@ import type { FromWorker, ToWorker } from './worker'
 export { FILE_TYPE_META, type FileCategory, getFileCategory } from '../../../common/extract/category'
 export type { DocumentText } from '../../../common/extract/document'
 
-const MAX_BYTES = 100 * 1024 * 1024
+export const MAX_BYTES = 100 * 1024 * 1024
 
 /** How long a reader may go without getting on. */
 const MAX_SILENCE = 60_000

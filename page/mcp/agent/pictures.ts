@@ -1,6 +1,6 @@
 import type { Picture } from '../../../common/mcp/result'
 import { showStored } from '../../documents/sent-files'
-import { keepBytes } from '../../documents/store'
+import { keepBytes, NO_ROOM } from '../../documents/store'
 import { openDialog } from '../../kernel/dialog'
 import { fileStorage } from '../../kernel/files'
 import { wordButton } from '../../kernel/icon'
@@ -25,7 +25,7 @@ const bytesOf = ({ type, data }: Picture) => {
 export const keepPictures = async (pictures: Picture[]): Promise<string[]> => {
   const bytes = pictures.slice(0, MOST).flatMap(picture => bytesOf(picture) ?? [])
   const keys = await Promise.all(bytes.map((blob, at) => keepBytes(blob, 'mcp', String(at))))
-  if (keys.includes(null)) coopToast(t('Este aparelho não tem espaço para guardar o arquivo.'))
+  if (keys.includes(null)) coopToast(t(NO_ROOM))
   return keys.filter(key => key !== null)
 }
 

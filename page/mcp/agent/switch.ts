@@ -8,7 +8,7 @@ import { saveThread } from '../../threads/store'
 import { activeThread, type Thread } from '../../threads/thread'
 import { hasTools } from '../servers/bridge'
 import { trustNone, trustsSome } from './calls'
-import { leftOut, mcpAgentDisponivel } from './tools'
+import { leftOut, mcpAgentDisponivel, NO_TOOLS } from './tools'
 
 /** Whether the answers of a thread may use tools. */
 export const setAgent = (thread: Thread, on: boolean) => {
@@ -19,8 +19,7 @@ export const setAgent = (thread: Thread, on: boolean) => {
 const mcpAgentAlternar = (thread: Thread) => {
   setAgent(thread, !thread.mcpAgentOn)
   if (!thread.mcpAgentOn) return
-  if (!mcpAgentDisponivel())
-    coopToast(t('Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'))
+  if (!mcpAgentDisponivel()) coopToast(t(NO_TOOLS))
   else if (leftOut()) coopToast(leftOut(), () => {})
   else coopToast(t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.'))
 }

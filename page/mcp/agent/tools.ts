@@ -38,4 +38,7 @@ export const mcpAgentToolsSchema = () => {
   return { tools, mapa }
 }
 
+/** Said when Auto MCP is switched on and finds none. */
+export const NO_TOOLS = 'Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'
+
 export const mcpAgentDisponivel = () => onlineServers().some(({ tools }) => tools.length > 0)

@@ -40,7 +40,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   const copy = newCopy(keeper)
   const { client, challenges, using, look, show, list, forget, end } = newListing(keeper, copy)
 
-  const named = (nome: string, otherwise: string) => {
+  const named = (nome: string, otherwise = 'servidor "{nome}" não encontrado') => {
     const server = serverNamed(nome)
     if (!server) throw failure(otherwise, { nome })
     return server
@@ -85,7 +85,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
         if (own.length >= MOST) throw failure('máximo de 10 servidores na nuvem')
         added(name, address, descricao, access)(kept)
       }, address)
-      const server = named(name, 'servidor "{nome}" não encontrado')
+      const server = named(name)
       await look(server)
       return server
     },
@@ -111,7 +111,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
     },
 
     async oauth(nome) {
-      const { url } = named(nome, 'servidor "{nome}" não encontrado')
+      const { url } = named(nome)
       if (!isSecureContext) throw failure('o login só funciona quando o Velmora é aberto por https — cole um token')
       // Only within the click: later on browsers block it.
       const popup = window.open('/mcp-oauth.html#login', 'vxMcpOAuth', 'width=520,height=720')
@@ -133,7 +133,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
     },
 
     async setToken(nome, token) {
-      const server = named(nome, 'servidor "{nome}" não encontrado')
+      const server = named(nome)
       await change(keyTo(server.url, asKey(token)), server.url)
       await look(server)
     },
