@@ -1,7 +1,7 @@
 import './files.css'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { promptField } from '../chat/prompt'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, iconButton, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -41,7 +41,7 @@ const chip = (thread: Thread) => (file: ThreadAttachment) => {
         extracting ? readingText(file) : extractError ? t(extractError) : fid
       }</small></span>
     </button>
-    ${iconButton('x', `${t('Remover')}: ${name}`, () => unstage(thread, fid), { title: t('Remover') })}
+    ${rowAction('x', t('Remover'), name, () => unstage(thread, fid))}
   </div>`
 }
 

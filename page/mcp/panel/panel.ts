@@ -43,14 +43,14 @@ const mcpAddCatalogo = async (entry: CatalogueEntry) => {
 /** What can be done next with an entry stands on its card: to have it, and then to be let in. */
 const foot = (entry: CatalogueEntry) => {
   const server = serverFor(entry)
-  if (!server || state.mcpPanel.installing.has(entry.nome)) {
-    const busy = state.mcpPanel.installing.has(entry.nome)
+  const busy = state.mcpPanel.installing.has(entry.nome)
+  if (!server || busy) {
     return html`<button
       class="btn small quiet"
       aria-label=${`${t('Adicionar')}: ${entry.nome}`}
       ?disabled=${busy}
       @click=${() => mcpAddCatalogo(entry)}
-    >${icon(busy ? 'loader-circle' : 'plus', busy ? 'ic-spin' : '')}Adicionar</button>`
+    >${busy ? spinner() : icon('plus')}Adicionar</button>`
   }
   if (!server.precisaAuth) {
     return html`<span class="row has">${icon('check')}na lista</span>`
