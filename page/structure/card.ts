@@ -128,9 +128,13 @@ const actions = (thread: Thread, message: ChatMessage, sharing: Sharing) => {
   if (sharing?.isMine === false) return lockNote(sharing)
   const disabled = !!state.answering
   return html`<footer>
-    ${wordButton(t('Executar análise completa'), () => executarEstrutura(thread, message), 'small go', 'play', { disabled })}
+    ${wordButton(t('Executar análise completa'), () => executarEstrutura(thread, message), 'small go', 'play', {
+      disabled,
+    })}
     ${wordButton(t('Refazer estrutura'), () => again(thread, message), 'small quiet', 'refresh-cw', { disabled })}
-    ${wordButton(t('Trilha'), () => abrirTrilhaEstruturas(), 'small quiet', 'route', { title: t('Fluxograma + etapas com todo o caminho e as decisões do modo estrutura') })}
+    ${wordButton(t('Trilha'), () => abrirTrilhaEstruturas(), 'small quiet', 'route', {
+      title: t('Fluxograma + etapas com todo o caminho e as decisões do modo estrutura'),
+    })}
   </footer>`
 }
 

@@ -62,8 +62,18 @@ export const abrirTrilhaEstruturas = (quiet = false) => {
       </details>
       ${steps.map((step, at) => stepView(step, nameOf(step, 80), at, texts[at]))}`,
     footer: () => html`
-      ${wordButton(t('Baixar .html'), () => baixarTrilhaHtml(thread), '', 'file-code', { title: t('Documento estilizado com a identidade Velmora — tópicos em roxo e fluxograma renderizado') })}
-      ${wordButton(t('Baixar .md'), () => offerFile(`${fileName(title)}.md`, 'text/markdown;charset=utf-8', markdown), '', 'download', { title: t('Versão em texto puro (dados) para ferramentas externas') })}
+      ${wordButton(t('Baixar .html'), () => baixarTrilhaHtml(thread), '', 'file-code', {
+        title: t('Documento estilizado com a identidade Velmora — tópicos em roxo e fluxograma renderizado'),
+      })}
+      ${wordButton(
+        t('Baixar .md'),
+        () => offerFile(`${fileName(title)}.md`, 'text/markdown;charset=utf-8', markdown),
+        '',
+        'download',
+        {
+          title: t('Versão em texto puro (dados) para ferramentas externas'),
+        },
+      )}
       ${wordButton(t('Fechar'), () => close(), 'go')}`,
   })
   coopToast(
