@@ -13,7 +13,7 @@ import { SetupError } from './settings'
 /**
  * The service's one database: a file in the data folder, or a libSQL server's address when one machine is not enough.
  *
- * Each subject makes its own tables with `create table if not exists` when it starts. Several writes that belong
+ * Each subject makes its own tables when it starts. Several writes that belong
  * together go through `store.batch(…, 'write')`, which is one transaction: an open transaction over `await` would hold
  * everybody else up.
  */
@@ -21,7 +21,21 @@ export interface Store extends Omit<Client, 'execute' | 'batch'> {
   execute(statement: InStatement): Promise<Answer>
   execute(sql: string, args?: InArgs): Promise<Answer>
   batch(...statements: Parameters<Client['batch']>): Promise<Answer[]>
+  /** Makes the tables that aren't there yet, by their names and columns, and their indexes by what they are on. */
+  makeTables(tables: Record<string, string>, indexes?: Record<string, string>): Promise<unknown>
 }
+
+const withTables = (client: Client): Store =>
+  Object.assign(client, {
+    makeTables: (tables: Record<string, string>, indexes = {}) =>
+      client.batch(
+        [
+          ...Object.entries(tables).map(([name, columns]) => `create table if not exists ${name} (${columns}) strict`),
+          ...Object.entries(indexes).map(([name, place]) => `create index if not exists ${name} on ${place}`),
+        ],
+        'write',
+      ),
+  })
 
 /** Its text, and what fills it. */
 export type Statement = [sql: string, args: InArgs]
@@ -88,7 +102,7 @@ export const addColumn = async (store: Store, table: string, column: string, ...
 export const openStore = async (dataFolder: string, server?: { url: string; token?: string }): Promise<Store> => {
   if (server) {
     try {
-      const store = createClient({ url: server.url, authToken: server.token, intMode: 'number' })
+      const store = withTables(createClient({ url: server.url, authToken: server.token, intMode: 'number' }))
       await store.execute('select 1')
       return store
     } catch (error) {
@@ -101,7 +115,9 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
   const file = join(dataFolder, 'velmora.db')
   try {
     // One connection, since the settings below hold for one only.
-    const store = createClient({ url: `file:${file}`, intMode: 'number', concurrency: 1, timeout: PATIENCE })
+    const store = withTables(
+      createClient({ url: `file:${file}`, intMode: 'number', concurrency: 1, timeout: PATIENCE }),
+    )
     await store.execute('pragma journal_mode = wal')
     await store.execute('pragma synchronous = full')
     // Nothing that people delete stands in its free pages.

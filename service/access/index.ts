@@ -70,13 +70,10 @@ export const openAccess = async (store: Store, now = Date.now) => {
   const organisations = await openOrganisations(store)
   const usage = await openUsage(store, now)
   const questions = await openQuestions(store, now)
-  await store.batch(
-    [
-      'create table if not exists personal_rights (uid text primary key, grants text not null, features text not null) strict',
-      'create table if not exists platform_settings (name text primary key, value text not null) strict',
-    ],
-    'write',
-  )
+  await store.makeTables({
+    personal_rights: 'uid text primary key, grants text not null, features text not null',
+    platform_settings: 'name text primary key, value text not null',
+  })
   const setting = async <T>(name: string, otherwise: T): Promise<T> => {
     const [row] = (await store.execute('select value from platform_settings where name = ?', [name])).rows
     return row ? JSON.parse(row.value) : otherwise

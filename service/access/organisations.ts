@@ -22,18 +22,12 @@ type Changes = Partial<Omit<OrganisationRecord, 'id' | 'name'>> & {
 export const NO_PROFILE: OrganisationProfile = { site: '', setor: '', tamanho: '', times: [] }
 
 export const openOrganisations = async (store: Store) => {
-  await store.batch(
-    [
-      `create table if not exists organisations (
-        id text primary key, name text not null, admin_uid text, ceiling text not null default '{}',
-        features text not null default '{}', profile text not null default '{}', created_at integer not null
-      ) strict`,
-      `create table if not exists role_profiles (
-        org_id text not null, role text not null, grants text not null, features text not null, primary key (org_id, role)
-      ) strict`,
-    ],
-    'write',
-  )
+  await store.makeTables({
+    organisations: `id text primary key, name text not null, admin_uid text, ceiling text not null default '{}',
+        features text not null default '{}', profile text not null default '{}', created_at integer not null`,
+    role_profiles:
+      'org_id text not null, role text not null, grants text not null, features text not null, primary key (org_id, role)',
+  })
   const read = async (where = '', args: string[] = []): Promise<OrganisationRecord[]> => {
     const { rows } = await store.execute(`select * from organisations ${where} order by created_at, id`, args)
     return rows.map(({ id, name, ceiling, features, profile }) => ({

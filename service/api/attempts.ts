@@ -15,9 +15,7 @@ const EACH = 20_000
 export type TryCode = <Found>(context: Context, look: () => Promise<Found | null>) => Promise<Found | null>
 
 export const openAttempts = async (store: Store): Promise<TryCode> => {
-  await store.execute(
-    'create table if not exists code_attempts (network text primary key, restored_at integer not null) strict',
-  )
+  await store.makeTables({ code_attempts: 'network text primary key, restored_at integer not null' })
   const inLine = openLines()
 
   const tryOnce = async <Found>(networks: Network[], look: () => Promise<Found | null>) => {

@@ -24,15 +24,12 @@ type OldestSession = (uid: string) => Promise<number>
  * outlives a sign-out, but ends with all sessions as old as the one that made it.
  */
 export const openDevices = async (store: Store, oldestSession: OldestSession, now = Date.now) => {
-  await store.batch(
-    [
-      `create table if not exists devices (
-        id text primary key, uid text not null, name text not null, hash text not null unique, session integer not null,
-        created_at integer not null, used_at integer not null
-      ) strict`,
-      'create index if not exists devices_of on devices (uid)',
-    ],
-    'write',
+  await store.makeTables(
+    {
+      devices: `id text primary key, uid text not null, name text not null, hash text not null unique, session integer not null,
+        created_at integer not null, used_at integer not null`,
+    },
+    { devices_of: 'devices (uid)' },
   )
   return {
     async create({ uid, token: { generation, auth_time } }: IdentityOf, name: string) {

@@ -24,7 +24,7 @@ const areColleagues = (one: Member, other: Member) => !!one.orgId && one.orgId =
 
 /** People without an invitation whom a member has taken into a room. */
 export const openGuests = async (store: Store) => {
-  await store.execute('create table if not exists guests (uid text primary key, room text not null, host text) strict')
+  await store.makeTables({ guests: 'uid text primary key, room text not null, host text' })
   // Those of an older version are let in anew when they next ask.
   await addColumn(store, 'guests', 'host text')
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))

@@ -28,15 +28,12 @@ const invalid = () => new Refusal(403, 'Código de convite inválido. Peça um c
 
 export const addInvites = async (backend: Backend) => {
   // What those who run the platform or an organisation see of their codes.
-  await backend.store.batch(
-    [
-      `create table if not exists invites (
-        code text primary key, role text not null, org_id text, email text, uses integer not null default 0,
-        active integer not null default 1, created_at integer not null
-      ) strict`,
-      'create index if not exists invites_of on invites (org_id)',
-    ],
-    'write',
+  await backend.store.makeTables(
+    {
+      invites: `code text primary key, role text not null, org_id text, email text, uses integer not null default 0,
+        active integer not null default 1, created_at integer not null`,
+    },
+    { invites_of: 'invites (org_id)' },
   )
 
   const { store, live, members, tryCode } = backend

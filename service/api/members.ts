@@ -36,15 +36,12 @@ interface Joining {
 }
 
 export const openMembers = async (store: Store) => {
-  await store.batch(
-    [
-      `create table if not exists members (
-        uid text primary key, role text not null, org_id text, code text not null, joined_at integer not null
-      ) strict`,
-      'create index if not exists members_of on members (org_id)',
-      'create table if not exists disabled_members (uid text primary key) strict',
-    ],
-    'write',
+  await store.makeTables(
+    {
+      members: 'uid text primary key, role text not null, org_id text, code text not null, joined_at integer not null',
+      disabled_members: 'uid text primary key',
+    },
+    { members_of: 'members (org_id)' },
   )
   // Of older members nobody knows them.
   for (const name of ['first_email', 'own_email', 'sponsor']) await addColumn(store, 'members', `${name} text`)

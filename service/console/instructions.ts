@@ -22,13 +22,10 @@ const DRAFTS = 5
 /** What every conversation follows besides the assistant's own rules. */
 export const addInstructions = async (backend: Backend, models: Models) => {
   const { store, access } = backend
-  await store.batch(
-    [
-      'create table if not exists instructions (owner text primary key, text text not null, active integer not null) strict',
-      'create table if not exists instruction_drafts (owner text primary key, day integer not null, taken integer not null) strict',
-    ],
-    'write',
-  )
+  await store.makeTables({
+    instructions: 'owner text primary key, text text not null, active integer not null',
+    instruction_drafts: 'owner text primary key, day integer not null, taken integer not null',
+  })
   const ownerOf = (orgId: string | null): Owner => (orgId ? `org:${orgId}` : 'platform')
   const of = async (orgId: string | null) => {
     const [row] = (await store.execute('select text, active from instructions where owner = ?', [ownerOf(orgId)])).rows

@@ -58,9 +58,7 @@ const checked = (webhook: string, { name: app, hosts }: Chat) => {
 export const addChats = async (backend: Backend, outside: Outside) => {
   const { store, settings } = backend
   const keys = openKeyBox(settings.data, 'webhook-keys')
-  await store.execute(
-    'create table if not exists webhooks (uid text, chat text, sealed text not null, primary key (uid, chat)) strict',
-  )
+  await store.makeTables({ webhooks: 'uid text, chat text, sealed text not null, primary key (uid, chat)' })
 
   post(backend, chatShareStatus, {}, async (_, { uid }) => {
     const { rows } = await store.execute('select chat from webhooks where uid = ?', [uid])

@@ -19,12 +19,10 @@ export const mayChange =
     base.startsWith('thread:') || mayManage(caller) || addedBy === caller.uid
 
 export const openProjects = async (store: Store) => {
-  await store.execute(
-    `create table if not exists knowledge_projects (
-      id text primary key, owner text not null, name text not null, created_at integer not null
-    ) strict`,
+  await store.makeTables(
+    { knowledge_projects: 'id text primary key, owner text not null, name text not null, created_at integer not null' },
+    { knowledge_projects_owner: 'knowledge_projects (owner, created_at)' },
   )
-  await store.execute('create index if not exists knowledge_projects_owner on knowledge_projects (owner, created_at)')
 
   const demandManager = (caller: Caller) => {
     if (!mayManage(caller)) throw new Refusal(403, 'Só um administrador da organização pode fazer isso.')

@@ -13,22 +13,24 @@ export const rangeOf = (base: number) => [base * ROOM, (base + 1) * ROOM - 1]
  * A document that isn't `ready` doesn't exist for anybody: it is being written, or its passages are being removed. So a
  * document comes and goes whole, although the database never works on more than a few passages at a time.
  */
-const TABLES = [
-  `create table if not exists knowledge_bases (
-    id integer primary key autoincrement, owner text not null unique, updated_at integer not null, health text,
-    hits integer not null default 0, misses integer not null default 0, last_hit_at integer
-  ) strict`,
-  `create table if not exists knowledge_docs (
-    id integer primary key autoincrement, base integer not null, key text not null, name text not null,
+const TABLES = {
+  knowledge_bases: `id integer primary key autoincrement, owner text not null unique, updated_at integer not null, health text,
+    hits integer not null default 0, misses integer not null default 0, last_hit_at integer`,
+  knowledge_docs: `id integer primary key autoincrement, base integer not null, key text not null, name text not null,
     size integer not null, added_by text not null, date integer not null, md text not null, resumo text not null,
-    ready integer not null default 0
-  ) strict`,
+    ready integer not null default 0`,
+  knowledge_sizes: 'doc integer primary key, account text not null, size integer not null',
+  passages: `id integer primary key, base integer not null, doc integer not null, heads text not null, text text not null,
+    words text not null, revised integer not null, check (id / ${ROOM} = base)`,
+}
+const INDEXES = {
+  knowledge_docs_unready: 'knowledge_docs (date) where not ready',
+  knowledge_sizes_account: 'knowledge_sizes (account)',
+  passages_doc: 'passages (doc)',
+}
+/** What is no plain table or index. */
+const OTHERS = [
   'create unique index if not exists knowledge_docs_key on knowledge_docs (base, key) where ready',
-  'create index if not exists knowledge_docs_unready on knowledge_docs (date) where not ready',
-  `create table if not exists knowledge_sizes (
-    doc integer primary key, account text not null, size integer not null
-  ) strict`,
-  'create index if not exists knowledge_sizes_account on knowledge_sizes (account)',
   `create table if not exists concepts (
     doc integer not null, id text not null, label text not null, type text not null, summary text not null,
     primary key (doc, id)
@@ -37,11 +39,6 @@ const TABLES = [
     doc integer not null, source text not null, target text not null, relation text not null,
     primary key (doc, source, target, relation)
   ) strict, without rowid`,
-  `create table if not exists passages (
-    id integer primary key, base integer not null, doc integer not null, heads text not null, text text not null,
-    words text not null, revised integer not null, check (id / ${ROOM} = base)
-  ) strict`,
-  'create index if not exists passages_doc on passages (doc)',
   `create virtual table if not exists passage_words using fts5(
     body, content='', contentless_delete=1, tokenize='unicode61 remove_diacritics 2', prefix='5'
   )`,
@@ -78,7 +75,8 @@ export const erase = async (store: Store, doc: number) => {
 const LEFT_BEHIND = 60 * 60 * 1000
 
 export const openTables = async (store: Store) => {
-  await store.batch(TABLES, 'write')
+  await store.makeTables(TABLES, INDEXES)
+  await store.batch(OTHERS, 'write')
   const { rows } = await store.execute('select id from knowledge_docs where not ready and date < ?', [
     Date.now() - LEFT_BEHIND,
   ])

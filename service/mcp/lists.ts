@@ -5,7 +5,7 @@ import type { Store } from '../store'
 /** Lists of tool servers: people's own, and what the platform and organisations give to theirs. */
 export const openLists = async (store: Store, keys: KeyBox) => {
   // Encrypted whole, since tokens and keys stand all over them.
-  await store.execute('create table if not exists mcp_lists (owner text primary key, sealed text not null) strict')
+  await store.makeTables({ mcp_lists: 'owner text primary key, sealed text not null' })
   return {
     /** Null where none was saved, or where the secret that it was sealed with is lost. */
     async of<Server>(owner: Owner): Promise<Server[] | null> {

@@ -7,11 +7,10 @@ export const modelFor = ({ id, models, defaultModel }: ModelProvider, choice?: A
   choice?.p === id && models.includes(choice.m) ? choice.m : defaultModel || models[0]
 
 export const openChoices = async (store: Store) => {
-  await store.execute(
-    `create table if not exists model_choices (
-      owner text not null, mode text not null, api text not null, model text not null, primary key (owner, mode)
-    ) strict`,
-  )
+  await store.makeTables({
+    model_choices:
+      'owner text not null, mode text not null, api text not null, model text not null, primary key (owner, mode)',
+  })
   return {
     async of(owner: Owner): Promise<Choices> {
       const { rows } = await store.execute(`select mode, api as p, model as m from model_choices where owner = ?`, [

@@ -15,18 +15,12 @@ const PART = 1024 * 1024
 export const PICTURES = '/pictures/'
 
 export const openPictureStore = async (store: Store) => {
-  await store.batch(
-    [
-      // The first part of each stands here, and of an older version's all of it.
-      `create table if not exists pictures (
-        id text primary key, owner text not null, type text not null, made_at integer not null, bytes blob not null
-      ) strict`,
-      `create table if not exists picture_parts (
-        id text not null, at integer not null, bytes blob not null, primary key (id, at)
-      ) strict`,
-    ],
-    'write',
-  )
+  await store.makeTables({
+    // The first part of each stands here, and of an older version's all of it.
+    pictures:
+      'id text primary key, owner text not null, type text not null, made_at integer not null, bytes blob not null',
+    picture_parts: 'id text not null, at integer not null, bytes blob not null, primary key (id, at)',
+  })
   const tidy = async (owner: string) => {
     await store.execute(
       `delete from pictures where made_at < ? or id in (

@@ -18,9 +18,7 @@ export const addImages = async (backend: Backend, models: Models) => {
   const { app, store, access } = backend
   const pictures = await openPictureStore(store)
   // Another copy of the service may be the one that hears of a task's end.
-  await store.execute(
-    'create table if not exists picture_tasks (task text primary key, place text not null, begun_at integer not null) strict',
-  )
+  await store.makeTables({ picture_tasks: 'task text primary key, place text not null, begun_at integer not null' })
 
   const find = async (caller: Caller, id: string) => {
     const api = await models.find(caller, id)

@@ -74,16 +74,14 @@ export const openRegistry = async ({
   /** Milliseconds for which an API of the environment outlives the last copy of the service that had it. 0: there is one only. */
   lease: number
 }) => {
-  await store.execute(
-    `create table if not exists model_apis (
-      id text primary key, owner text not null,
+  await store.makeTables({
+    model_apis: `id text primary key, owner text not null,
       asked text not null, -- the id that the owner gave it; another owner's API may have had it already
       record text not null, sealed_key text, from_setup integer not null, version integer not null default 1,
-      checked_at integer not null default 0, created_at integer not null, unique (owner, asked)
-    ) strict`,
-  )
-  // Whose an API was that is gone: what people call their own is nobody else's to read, also in figures of last week.
-  await store.execute('create table if not exists former_apis (id text primary key, owner text not null) strict')
+      checked_at integer not null default 0, created_at integer not null, unique (owner, asked)`,
+    // Whose an API was that is gone: what people call their own is nobody else's to read, also in figures of last week.
+    former_apis: 'id text primary key, owner text not null',
+  })
   const rows = async (sql: string, args: (string | number)[]): Promise<Row[]> => {
     const found = await store.execute(`select * from model_apis ${sql}`, args)
     return found.rows.map(row => ({ ...row, record: JSON.parse(row.record) }))

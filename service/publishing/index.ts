@@ -16,11 +16,10 @@ const ROOM = 100 * 1024 * 1024
 /** The public copies of threads. Each is stored as it is sent: packed, since strangers read it on phones. */
 export const addPublishing = async (backend: Backend) => {
   const { store } = backend
-  await store.execute(
-    `create table if not exists published (
-      token text primary key, uid text not null, thread text not null, copy blob not null, unique (uid, thread)
-    ) strict`,
-  )
+  await store.makeTables({
+    published:
+      'token text primary key, uid text not null, thread text not null, copy blob not null, unique (uid, thread)',
+  })
 
   /** The token of a thread's copy, the same for whoever of its owner's devices asks first. */
   const tokenFor = async (uid: string, thread: string, known: string | null): Promise<string> => {

@@ -29,12 +29,10 @@ interface Service {
 
 /** The search services that the platform has, in their order, and behind them the encyclopedia that needs no key. */
 export const openServices = async (store: Store, keys: KeyBox, outside: Outside, settings: Settings) => {
-  await store.execute(
-    `create table if not exists search_services (
-      id text primary key, kind text not null, label text not null, place integer not null, active integer not null,
-      sealed_key text
-    ) strict`,
-  )
+  await store.makeTables({
+    search_services: `id text primary key, kind text not null, label text not null, place integer not null, active integer not null,
+      sealed_key text`,
+  })
   const last: Service = { id: '', vendor: encyclopedia(settings.SEARCH_CONTACT) }
   // Every copy of the service learns by itself what a vendor takes from its address.
   const rests = new Map<string, number>()

@@ -15,11 +15,10 @@ const FRESH = 60_000
 
 /** The accounts in project tools, of people and of organisations. Their credentials are encrypted and go to the tool alone. */
 export const openConnections = async (store: Store, keys: KeyBox, outside: Outside) => {
-  await store.execute(
-    `create table if not exists task_connections (
-      owner text not null, provider text not null, sealed text not null, me text not null, primary key (owner, provider)
-    ) strict`,
-  )
+  await store.makeTables({
+    task_connections:
+      'owner text not null, provider text not null, sealed text not null, me text not null, primary key (owner, provider)',
+  })
   /** By the sealed credentials, which are others with each connection, also where another copy of the service made it. */
   const known = new Map<string, Promise<TaskBoard[]>>()
 

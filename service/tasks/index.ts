@@ -26,11 +26,9 @@ export const addTasks = async (backend: Backend, outside: Outside) => {
   const { store, settings, access } = backend
   const keys = openKeyBox(settings.data, 'task-keys')
   const connections = await openConnections(store, keys, outside)
-  await store.execute(
-    `create table if not exists task_choices (
-      uid text not null, provider text not null, source text not null, primary key (uid, provider)
-    ) strict`,
-  )
+  await store.makeTables({
+    task_choices: 'uid text not null, provider text not null, source text not null, primary key (uid, provider)',
+  })
 
   const ownerOf = ({ uid, member }: Caller, source: TaskSource): ConnectionOwner | null =>
     source === 'user' ? `person:${uid}` : member?.orgId ? `org:${member.orgId}` : null
