@@ -33,7 +33,7 @@ interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'>
   /** What it gets beside the person's environment, in which Velmora's own settings are missing. */
   env?: NodeJS.ProcessEnv
   takesInput?: boolean
-  /** Ends it. */
+  /** Ends it, and lets none begin afterwards. */
   until?: AbortSignal
   /** Those that it starts end with it also when they have left its group: an agent's, of which nobody knows. */
   leavesNothing?: boolean

@@ -47,7 +47,7 @@ const encodedAs = ({ bytes, text }: { bytes: Buffer; text: string }, next: strin
 }
 
 /** What a text makes of a file. */
-export interface Replacement {
+interface Replacement {
   bytes: Buffer
   /** The text that goes; null where there is no file yet. */
   from: string | null
