@@ -18,7 +18,6 @@ import { workspacePanel } from './panel'
 import { processChatAICmd } from './reading'
 import { joinPathRefs, pathRefsOf } from './references'
 import { promptPaths, sentPaths } from './references-view'
-import './bar'
 import './update'
 
 threadPanel.add({ name: 'workspace', order: 40, view: workspacePanel })

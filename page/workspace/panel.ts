@@ -1,6 +1,7 @@
 import './panel.css'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { promptField } from '../chat/prompt'
+import { conversationHead } from '../chat/screen'
 import { closeDrawers } from '../kernel/frame'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
@@ -107,3 +108,16 @@ export const workspacePanel = () => {
     }
   </section>`
 }
+
+/** Above the conversation, since the panel beside it may be closed: its model reads that folder. */
+const folderBar = () => {
+  const thread = activeThread()
+  if (!thread?.folderPath) return nothing
+  return html`<div class="row folder-bar" id="chatFolderBar">
+    ${icon('folder-open')}
+    <span class="says">Pasta vinculada</span>
+    <bdi class="grow" id="chatFolderPath">${thread.folderPath}</bdi>
+    ${iconButton('x', t('Remover pasta'), () => clearThreadFolder(thread))}
+  </div>`
+}
+conversationHead.add({ name: 'folder', view: folderBar })

@@ -9,7 +9,7 @@ export const nameOf = (path: string) => names(path).at(-1) ?? path
 /** A path as people know it: with the folder that it lies in. */
 export const labelOf = (path: string) => names(path).slice(-2).join(' - ') || path
 
-export const isWorkspaceAbsolutePath = (path: string) => /^([/\\]|[a-z]:[/\\])/i.test(path)
+const isWorkspaceAbsolutePath = (path: string) => /^([/\\]|[a-z]:[/\\])/i.test(path)
 
 /** Where a path leads that a person or a model wrote, from the linked folder on. */
 export const pathIn = (folder: string, path: string) =>

@@ -1,7 +1,7 @@
 import type { WorkspaceEntry } from '../../common/desktop'
 import { tidy } from './paths'
 
-export interface WorkspaceTreeItem extends WorkspaceEntry {
+interface WorkspaceTreeItem extends WorkspaceEntry {
   children: WorkspaceTreeItem[]
 }
 
@@ -21,7 +21,7 @@ export const buildWorkspaceTree = (root: string, entries: WorkspaceEntry[]): Wor
   const items = new Map<string, WorkspaceTreeItem>()
   for (const entry of entries) {
     const path = tidy(entry.path || `${tidy(root)}/${entry.name}`)
-    items.set(path, { ...entry, path, size: entry.size ?? 0, children: [] })
+    items.set(path, { ...entry, path, children: [] })
   }
   const top: WorkspaceTreeItem[] = []
   for (const item of items.values()) {
