@@ -63,10 +63,8 @@ export const gistOf = (card: PermissionCard | QuestionCard) => {
 }
 
 /** How many lines come and go: a long file shows only some at a time. */
-const countOf = (change: string) => {
-  const [plus, minus] = countsOf(change)
-  return html`<span class="count"><i class="says-good">+${plus}</i> <i class="says-bad">−${minus}</i></span>`
-}
+export const countView = (plus: number, minus: number) =>
+  html`<span class="count"><i class="says-good">+${plus}</i> <i class="says-bad">−${minus}</i></span>`
 
 const answered = (text: string) => html`<span>Você respondeu:</span> <b>${text}</b>`
 const expired = () => html`<span>O turno terminou antes da resposta.</span>`
@@ -112,7 +110,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   const button = (reply: Reply, look = '') =>
     html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
   return html`<section class="chat-card asks-you">
-    <header>${icon('shield')}<strong>${title}</strong>${change ? countOf(change) : nothing}</header>
+    <header>${icon('shield')}<strong>${title}</strong>${change ? countView(...countsOf(change)) : nothing}</header>
     <div class="chat-card-body">
       ${target ? html`<pre>${longText(inSight(target))}</pre>` : nothing}
       ${change ? changeView(change) : nothing}

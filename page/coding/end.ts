@@ -5,7 +5,7 @@ import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { holdingsOf } from './holdings'
 import { projectEnds } from './moments'
-import { activeProject, type CodeProjectState, isBusy } from './project'
+import { type CodeProjectState, isBusy } from './project'
 import { codeGuardarRecente, projectName } from './recents'
 import { keepNow } from './record'
 import { stopEngine } from './session'
@@ -56,9 +56,7 @@ export const putAway = (project: CodeProjectState) => {
 }
 
 /** Ends the project that shows, and only what works for it. */
-export const codeEncerrar = async () => {
-  const project = activeProject()
-  if (!project) return
+export const codeEncerrar = async (project: CodeProjectState) => {
   // A colleague's is theirs to end.
   if (project.suggest) {
     state.codeAssistido = null

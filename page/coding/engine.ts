@@ -9,20 +9,19 @@ type Asking = <Route extends keyof EngineRoutes>(
   folder?: string,
 ) => Promise<EngineRoutes[Route]['answer']>
 
+/** A path as a part of an address. */
+export const encoded = (path: string) => path.split('/').map(encodeURIComponent).join('/')
+
 /**
  * Asks the engine that runs. `places` fills what stands in braces in the route; with a `folder` the request is about that
  * project's files.
  */
 export const askEngine: Asking = (route, places, body, folder) => {
   const [method, path] = route.split(' ')
-  const encoded = (text: string) => text.split('/').map(encodeURIComponent).join('/')
   const filled = path.replace(/\{(\w+)\}/g, (_, name) => encoded(places[name]))
-  const rest = Object.entries(places).filter(([name]) => !path.includes(`{${name}}`))
-  if (folder !== undefined) rest.push(['location[directory]', folder])
-  const query = rest.map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}`).join('&')
-  return window.velmoraCode!.request(method, query ? `${filled}?${query}` : filled, body) as ReturnType<
-    typeof askEngine
-  > as never
+  const query = new URLSearchParams(Object.entries(places).filter(([name]) => !path.includes(`{${name}}`)))
+  if (folder !== undefined) query.set('location[directory]', folder)
+  return window.velmoraCode!.request(method, query.size ? `${filled}?${query}` : filled, body) as never
 }
 
 let told: Promise<unknown> = Promise.resolve()

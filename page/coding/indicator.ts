@@ -11,7 +11,7 @@ const CODE_SILENCIO_AVISO = 90_000
 const CODE_LONGO = 120_000
 
 /** A time as people say it: 42s, 2m05s. */
-export const codeDuracao = (ms: number) => {
+const codeDuracao = (ms: number) => {
   const seconds = Math.max(0, Math.round(ms / 1000))
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m${`${seconds % 60}`.padStart(2, '0')}s`
 }

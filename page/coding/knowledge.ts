@@ -21,12 +21,11 @@ let listed: Promise<unknown> = Promise.resolve()
 
 /** Without a list there is nothing to choose, and nothing is asked. */
 export const loadBases = () => {
-  const list = async () => {
-    const { projects } = await ask(listProjects, {}).catch(() => ({ projects: [] }))
+  const asked = ask(listProjects, {}).catch(() => ({ projects: [] }))
+  listed = asked.then(({ projects }) => {
     bases.all = projects
     redraw()
-  }
-  listed = list()
+  })
 }
 
 /** What the base knows of a prompt, to stand before it. One that doesn't answer holds no prompt up. */

@@ -3,13 +3,29 @@ import type { ChangedFile } from '../../common/desktop'
 import type { List } from '../chat/shown'
 import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen, type Prompt } from './message'
-import type { CodeViewerTab } from './viewer-tab'
 
 /**
  * Where a project's turn stands. A prompt is being prepared until the engine has taken it, and a stopped turn goes on until
  * the engine is free: only then may the next one begin.
  */
 type Phase = 'idle' | 'preparing' | 'running' | 'stopping'
+
+/** One thing of a project to look at, beside its conversation. */
+export interface CodeViewerTab {
+  /** Unique in its project. */
+  id: string
+  icon: string
+  /** Already translated. */
+  label: string
+  title?: string
+  /** Stands behind the label: a number. */
+  badge?(): unknown
+  /** What stands above the view: whose it is, and what can be done with it. */
+  head(): unknown
+  view(): unknown
+  /** Whether it may go: the person may be asked. One without this always stays. */
+  close?(): boolean | Promise<boolean>
+}
 
 /** One open folder, with its session and its conversation. Nothing of it stands anywhere else. */
 export interface CodeProjectState {

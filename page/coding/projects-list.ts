@@ -8,10 +8,11 @@ import { holdingsOf } from './holdings'
 import { worksPrivately } from './motor'
 import { codeAbrirPasta, findProject } from './open'
 import { codePlaces } from './places'
-import { activeProject, type CodeProjectState, isBusy, waitsForPerson } from './project'
+import { activeProject, isBusy } from './project'
 import { codeEsquecerRecente, codeLerRecentes, projectName } from './recents'
 import { forgetProject } from './record'
 import { ownRoom } from './together/share'
+import { workMark } from './together/watch'
 
 /** Whether colleagues in the room of this window see what the agent does there. */
 const isWatched = (folder: string) => !!ownRoom() && !worksPrivately(folder)
@@ -20,12 +21,7 @@ const mark = (folder: string) => {
   const project = state.codeProjetos.get(folder)
   if (!project) return nothing
   const watched = t('Quem está na sala vê este projeto')
-  return html`${isWatched(folder) ? html`<span class="row" role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workOf(project)}`
-}
-
-const workOf = (project: CodeProjectState) => {
-  if (waitsForPerson(project)) return html`<span class="waits">aguarda</span>`
-  return isBusy(project) ? icon('loader-circle', 'ic-spin') : nothing
+  return html`${isWatched(folder) ? html`<span class="row" role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workMark(project)}`
 }
 
 /** Deletes a project from this device, with all that its person agrees to lose. */

@@ -11,15 +11,11 @@ import { readProject } from './record'
 import { tellReady } from './session'
 import { resumeTurn } from './turn'
 
-const leave = () => keepLeft({ shown: state.view === 'code', pasta: state.codePasta })
-
-/** Whoever opens it is told. */
-const unread = () => null
-
 /** Goes on with the projects as they were left here. Their engine adds what the page missed meanwhile. */
 const takeUp = async (sessions: EngineSession[]) => {
   const { codeProjetos: open } = state
-  const projects = await Promise.all(sessions.map(({ dir }) => readProject(dir).catch(unread)))
+  // Of one that can't be read, whoever opens it is told.
+  const projects = await Promise.all(sessions.map(({ dir }) => readProject(dir).catch(() => null)))
   for (const [at, { id, turno, always }] of sessions.entries()) {
     const project = projects[at]
     // One that was ended leaves its session behind, and so does one that has begun anew.
@@ -59,4 +55,4 @@ export const codeRetomar = async (left?: Left) => {
   redraw()
 }
 
-addEventListener('pagehide', leave)
+addEventListener('pagehide', () => keepLeft({ shown: state.view === 'code', pasta: state.codePasta }))

@@ -79,7 +79,7 @@ const top = () => {
     <i class="rule"></i>
     ${
       project
-        ? html`<button class="btn small quiet" id="codeEncerrarBtn" title="Encerrar" @click=${codeEncerrar}>
+        ? html`<button class="btn small quiet" id="codeEncerrarBtn" title="Encerrar" @click=${() => codeEncerrar(project)}>
           ${icon('power')}<span>Encerrar</span>
         </button>`
         : nothing

@@ -8,15 +8,14 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { newResizer } from '../kernel/resizer'
 import { newTable, type Row } from '../kernel/table'
 import { codePlaces } from './places'
-import { activeProject, type CodeProjectState } from './project'
-import type { CodeViewerTab } from './viewer-tab'
+import { activeProject, type CodeProjectState, type CodeViewerTab } from './project'
 
 /** Tabs that each project has by itself, before those that were opened; nothing where there is none to tell of. */
 export const fixedTabs = newTable<Row & { tab(project: CodeProjectState): CodeViewerTab | undefined }>()
 
 const fixedOf = (project: CodeProjectState) => fixedTabs.rows.flatMap(({ tab }) => tab(project) ?? [])
 
-export const tabsOf = (project: CodeProjectState) => [...fixedOf(project), ...project.abas]
+const tabsOf = (project: CodeProjectState) => [...fixedOf(project), ...project.abas]
 
 export const activeTab = (project = activeProject()) =>
   project && tabsOf(project).find(({ id }) => id === project.abaAtiva)
@@ -35,18 +34,17 @@ export const openTab = (project: CodeProjectState, tab: CodeViewerTab) => {
   showTab(project, tab.id)
 }
 
-/** Answers whether it has gone: what is unsaved may keep it. */
+/** Closes it, unless what is unsaved keeps it. */
 export const closeTab = async (project: CodeProjectState, tab: CodeViewerTab) => {
-  if (!(await tab.close?.())) return false
+  if (!(await tab.close?.())) return
   const at = project.abas.indexOf(tab)
-  if (at < 0) return true
+  if (at < 0) return
   project.abas.splice(at, 1)
   // The one that comes to stand there, or the last one.
   if (project.abaAtiva === tab.id) {
     project.abaAtiva = (project.abas[at] ?? project.abas[at - 1] ?? tabsOf(project).at(-1))?.id ?? null
   }
   redraw()
-  return true
 }
 
 export const hideViewer = (project: CodeProjectState) => {

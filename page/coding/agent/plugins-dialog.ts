@@ -5,8 +5,19 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { accountState } from '../../kernel/state'
-import { codeAbrirPlugins } from '../plugins'
+import { codePlaces } from '../places'
 import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './settings'
+
+/** The tool servers of this computer, which the agents use too. */
+const codeAbrirPlugins = async () => (await import('../../mcp/panel/panel')).mcpAbrirModal()
+
+codePlaces.tools.add({
+  name: 'plugins',
+  order: 20,
+  view: () => html`<button class="icon" id="codePluginsBtn" title="Plugins" aria-label="Plugins" @click=${codeAbrirPlugins}>
+    ${icon('plug')}
+  </button>`,
+})
 
 const TABS = { config: 'Plugin configuration', list: 'Plugin list' }
 
@@ -49,13 +60,13 @@ const LIMITS: Limit[] = [
 ]
 
 /** The engine's own groups of tools. */
-const NATIVE = [
-  { id: 'file-tools', desc: 'Arquivos: ler, escrever, editar, listar, buscar.' },
-  { id: 'shell', desc: 'Comandos de shell com timeout.' },
-  { id: 'agent-loop', desc: 'Loop de tool calls do agente.' },
-  { id: 'web-search', desc: 'Busca na web.' },
-  { id: 'user-questions', desc: 'Perguntas à pessoa.' },
-]
+const NATIVE = {
+  'file-tools': 'Arquivos: ler, escrever, editar, listar, buscar.',
+  shell: 'Comandos de shell com timeout.',
+  'agent-loop': 'Loop de tool calls do agente.',
+  'web-search': 'Busca na web.',
+  'user-questions': 'Perguntas à pessoa.',
+}
 
 const limit = ({ name, nome, desc, label, min, max }: Limit) => html`<li class="agent-card">
   <strong>${nome}</strong>
@@ -78,7 +89,7 @@ const limit = ({ name, nome, desc, label, min, max }: Limit) => html`<li class="
   </label>
 </li>`
 
-const plugin = ({ id, desc }: (typeof NATIVE)[number]) => {
+const plugin = ([id, desc]: [string, string]) => {
   const isOn = !hsPluginsEstado().desligados.includes(id)
   return html`<li class="agent-card ${isOn ? '' : 'off'}">
     <span class="row"><strong>${id}</strong><span class="chip ${isOn ? 'accent' : ''}">${isOn ? t('Enabled') : t('Disabled')}</span></span>
@@ -110,7 +121,7 @@ export const hsAbrirPlugins = () => {
         own.hsPluginsAba === 'config'
           ? html`<ul>${LIMITS.map(limit)}</ul>`
           : html`<h3 class="fine">PLUGIN LIST</h3>
-              <ul>${NATIVE.map(plugin)}</ul>
+              <ul>${Object.entries(NATIVE).map(plugin)}</ul>
               <h3 class="fine">MCP (plugins conectados)</h3>
               <p class="muted">Os servidores MCP instalados no Velmora entram no harness automaticamente. Gerencie no painel MCP.</p>
               <button class="btn small" @click=${openServers}>${icon('plug')}<span>Abrir painel MCP</span></button>`

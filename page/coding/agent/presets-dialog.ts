@@ -15,16 +15,16 @@ import {
 } from './presets'
 
 /** What a preset can leave out, by the names that the agent knows. */
-const HS_FERRAMENTAS_PRESET = [
-  { tool: 'read_file', label: 'Ler arquivos' },
-  { tool: 'write_file', label: 'Escrever arquivos' },
-  { tool: 'edit_file', label: 'Editar trechos' },
-  { tool: 'list_dir', label: 'Listar pastas' },
-  { tool: 'search_files', label: 'Buscar no conteúdo' },
-  { tool: 'run_command', label: 'Shell' },
-  { tool: 'web_search', label: 'Busca na web' },
-  { tool: 'ask_user', label: 'Perguntas' },
-]
+const HS_FERRAMENTAS_PRESET = Object.entries({
+  read_file: 'Ler arquivos',
+  write_file: 'Escrever arquivos',
+  edit_file: 'Editar trechos',
+  list_dir: 'Listar pastas',
+  search_files: 'Buscar no conteúdo',
+  run_command: 'Shell',
+  web_search: 'Busca na web',
+  ask_user: 'Perguntas',
+})
 
 /** Shows the presets, and in their place the one that is being written. */
 export const hsAbrirPresets = () => {
@@ -92,7 +92,7 @@ export const hsAbrirPresets = () => {
       <h3 class="fine">FERRAMENTAS</h3>
       <div class="agent-tools">
         ${HS_FERRAMENTAS_PRESET.map(
-          ({ tool, label }) => html`<label class="row">
+          ([tool, label]) => html`<label class="row">
             <input type="checkbox" name="tool" value=${tool} ?checked=${!tools || tools.includes(tool)} />${t(label)}
           </label>`,
         )}

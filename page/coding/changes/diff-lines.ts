@@ -18,20 +18,12 @@ class Sign extends GutterMarker {
   }
 }
 const BESIDE_HUNK = new Sign('hunk', '')
-const SIGNS = { same: undefined, added: new Sign('added', '+'), deleted: new Sign('deleted', '−') }
-const LOOKS = {
-  same: undefined,
-  added: Decoration.line({ class: 'added' }),
-  deleted: Decoration.line({ class: 'deleted' }),
-}
+const SIGNS = { added: new Sign('added', '+'), deleted: new Sign('deleted', '−') }
 
 /** Stands above a stretch, and is no part of the text: what is copied is code. */
 class HunkHead extends WidgetType {
   constructor(private readonly head: string) {
     super()
-  }
-  override eq(other: HunkHead) {
-    return other.head === this.head
   }
   override toDOM() {
     const element = document.createElement('div')
@@ -50,10 +42,9 @@ export const diffLines = (hunks: Hunk[]) => {
   for (const { head, lines: all } of hunks) {
     if (head) looks.push(Decoration.widget({ widget: new HunkHead(head), block: true, side: -1 }).range(at))
     for (const { kind, text } of all) {
-      const [look, sign] = [LOOKS[kind], SIGNS[kind]]
-      if (look && sign) {
-        looks.push(look.range(at))
-        signs.push(sign.range(at))
+      if (kind !== 'same') {
+        looks.push(Decoration.line({ class: kind }).range(at))
+        signs.push(SIGNS[kind].range(at))
       }
       lines.push(text)
       at += text.length + 1

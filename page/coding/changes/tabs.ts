@@ -3,7 +3,9 @@ import type { ChangedFile } from '../../../common/desktop'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longList } from '../../kernel/long-lists'
-import { html, nothing } from '../../kernel/markup'
+import { html, nothing, redraw } from '../../kernel/markup'
+import { countView } from '../cards'
+import { filesChange } from '../files/change'
 import { tabName } from '../files/file-view'
 import { codeIconeArquivo } from '../files/icons'
 import { codeAbrirArquivo } from '../files/open'
@@ -11,7 +13,16 @@ import type { ToolLine } from '../message'
 import type { CodeProjectState } from '../project'
 import { fixedTabs, showTab } from '../viewer'
 import { codeAbrirDiff } from './diff-tab'
-import { codeGitAtualizar } from './git'
+
+/** Asks git what has changed since the last commit. Without git, or a repository, there is nothing to tell. */
+const codeGitAtualizar = async (project: CodeProjectState) => {
+  const status = await window.velmoraCode!.gitStatus(project.pasta).catch(() => null)
+  project.gitArquivos = status?.ok ? status.arquivos : null
+  if (!project.gitArquivos && project.abaAtiva === 'alteracoes') project.abaAtiva = 'resumo'
+  redraw()
+}
+
+filesChange.on(codeGitAtualizar)
 
 /** What became of a file. */
 const LABELS: Record<ChangedFile['s'], string> = { M: 'modificado', A: 'novo', D: 'excluído', R: 'renomeado' }
@@ -22,7 +33,7 @@ const HEIGHT = 32
 const codeGitItemHtml = (project: CodeProjectState, { p, s, a, d }: ChangedFile) => html`<li>
   <button class="row soft item" title=${`${p} — ${t(LABELS[s])}`} @click=${() => codeAbrirDiff(project, p)}>
     <b class="letter ${s}">${s}</b><span class="cut">${p}</span>
-    <span class="count"><i class="says-good">+${a}</i> <i class="says-bad">−${d}</i></span>
+    ${countView(a, d)}
   </button>
 </li>`
 

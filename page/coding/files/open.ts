@@ -1,7 +1,7 @@
 import { Text } from '@codemirror/state'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { shortcuts } from '../../kernel/shortcuts'
-import { sessionStarts, toolEnds } from '../moments'
+import { toolEnds } from '../moments'
 import { activeProject, type CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 import { activeTab, mayComeUp, openTab, showTab } from '../viewer'
@@ -86,8 +86,6 @@ const readAgain = async (project: CodeProjectState) => {
 }
 /** Commands and other programs change files too. */
 filesChange.on(readAgain)
-// Also while the project was put away.
-sessionStarts.add({ name: 'tabs', follow: project => void readAgain(project) })
 
 shortcuts.add({
   name: 'save',

@@ -7,9 +7,10 @@ import { partirFences } from '../../content/fences'
 import { renderMarkdown, withBoxes } from '../../content/markdown'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { saidBy } from '../engine'
+import { encoded, saidBy } from '../engine'
 import type { CodeProjectState } from '../project'
 import type { FileTab, Preview } from './file-tab'
+import { endingOf } from './icons'
 
 const KINDS: Record<string, Preview['kind']> = {
   html: 'web',
@@ -20,7 +21,7 @@ const KINDS: Record<string, Preview['kind']> = {
 }
 
 /** How a file can be shown, by its name; nothing for one that only has a text. */
-export const codeTipoRenderizavel = (path: string) => KINDS[path.slice(path.lastIndexOf('.') + 1).toLowerCase()]
+export const codeTipoRenderizavel = (path: string) => KINDS[endingOf(path)]
 
 const serve = async (project: CodeProjectState, preview: Preview) => {
   try {
@@ -52,8 +53,6 @@ export const codeAlternarPrevia = (project: CodeProjectState, tab: FileTab) => {
   if (tab.previa?.kind === 'web') void serve(project, tab.previa)
   redraw()
 }
-
-const encoded = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
 const frame = (path: string, { base, loads }: Preview) =>
   keyed(

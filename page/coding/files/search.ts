@@ -3,13 +3,13 @@ import type { CodeProjectState } from '../project'
 import { codeJuntar, codeListarPasta } from './tree'
 
 /** How many folders a search looks into, and at how many files it stops. */
-export const MOST_FOLDERS = 300
+const MOST_FOLDERS = 300
 const MOST_FOUND = 400
 /** How long somebody may pause between two letters, in ms. */
 const PAUSE = 250
 
 /** What the person looks for among the names of a project's files. */
-export interface NameSearch {
+interface NameSearch {
   /** As it was typed. */
   texto: string
   /** The paths that have it; null while it looks. */

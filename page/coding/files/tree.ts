@@ -6,7 +6,7 @@ import { codeNomeCurto } from '../recents'
 import { filesChange } from './change'
 
 /** Something in a project's folder. */
-export interface CodeTreeNode {
+interface CodeTreeNode {
   dir: boolean
   nome: string
   /** The paths of what a folder holds, in their order; null until it was listed. A file has none. */
@@ -36,9 +36,8 @@ export const codeListarPasta = async ({ pasta }: CodeProjectState, folder: strin
 
 /** Reads a folder anew. One that can't be read stays as it was. */
 const codeArvoreCarregarFilhos = async (project: CodeProjectState, folder: string) => {
-  const { arvoreNos: nodes } = project
-  const node = nodes?.get(folder)
-  if (!node) return
+  const nodes = project.arvoreNos!
+  const node = nodes.get(folder)!
   const entries = await codeListarPasta(project, folder).catch(() => null)
   if (!entries) {
     node.filhos ??= []
@@ -46,13 +45,13 @@ const codeArvoreCarregarFilhos = async (project: CodeProjectState, folder: strin
   }
   node.filhos = entries.map(({ dir, nome }) => {
     const path = codeJuntar(folder, nome)
-    if (nodes!.get(path)?.dir !== dir) nodes!.set(path, { dir, nome, filhos: null, aberto: false })
+    if (nodes.get(path)?.dir !== dir) nodes.set(path, { dir, nome, filhos: null, aberto: false })
     return path
   })
 }
 
 /** A new session begins with the uppermost level. */
-export const codeArvoreIniciar = async (project: CodeProjectState) => {
+const codeArvoreIniciar = async (project: CodeProjectState) => {
   const root = { dir: true, nome: codeNomeCurto(project.pasta), filhos: null, aberto: true }
   project.arvoreNos = new Map([['.', root]])
   await codeArvoreCarregarFilhos(project, '.')
@@ -69,8 +68,7 @@ export const codeAtualizarArvore = async (project: CodeProjectState) => {
 
 /** Opens or closes a folder. */
 export const codeAlternarPasta = async (project: CodeProjectState, path: string) => {
-  const node = project.arvoreNos?.get(path)
-  if (!node) return
+  const node = project.arvoreNos!.get(path)!
   node.aberto = !node.aberto
   redraw()
   if (node.filhos) return

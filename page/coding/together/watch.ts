@@ -7,7 +7,7 @@ import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
 import { codePlaces } from '../places'
-import { activeProject, type CodeProjectState, newProject, waitsForPerson } from '../project'
+import { activeProject, type CodeProjectState, isBusy, newProject, waitsForPerson } from '../project'
 import { eventFrom, recordOf } from './event'
 import { keepOpen, showEvent } from './present'
 
@@ -149,9 +149,10 @@ const choose = (project: Watched) => {
   redraw()
 }
 
-const mark = (project: Watched) => {
+/** How a project stands, beside its name. */
+export const workMark = (project: CodeProjectState, isAtWork = isBusy(project)) => {
   if (waitsForPerson(project)) return html`<span class="waits">aguarda</span>`
-  return project.isAtWork ? icon('loader-circle', 'ic-spin') : nothing
+  return isAtWork ? icon('loader-circle', 'ic-spin') : nothing
 }
 
 codePlaces.side.add({
@@ -166,7 +167,7 @@ codePlaces.side.add({
         const isShown = project === state.codeAssistido
         return html`<div class="project ${isShown ? 'on' : ''}">
           <button class="nav" aria-current=${isShown} @click=${() => choose(project)}>
-            ${icon('eye')}<span class="cut">${project.name}</span>${mark(project)}
+            ${icon('eye')}<span class="cut">${project.name}</span>${workMark(project, project.isAtWork)}
           </button>
         </div>`
       })}</div>`

@@ -11,7 +11,7 @@ const CHIPS: Record<TrajectoryEntry['tipo'], string> = {
   tool: 'TOOL',
 }
 
-export const hsTextoEntrada = (entry: TrajectoryEntry) => {
+const hsTextoEntrada = (entry: TrajectoryEntry) => {
   if ('texto' in entry) return entry.texto
   if (entry.tipo === 'tool') {
     const args = entry.args ? ` ${JSON.stringify(entry.args).slice(0, 160)}` : ''
