@@ -19,7 +19,7 @@ export const codePlaces = {
   barEnd: newTable<Piece>(),
   /** Between the conversation and the prompt box: the terminal. */
   panels: newTable<Piece>(),
-  /** Under the text of the prompt box, each a `.pick`: access 10, presets 20, plugins 30, model and effort 40. */
+  /** Under the text of the prompt box, each a `.pick`: how the agent works. */
   chips: newTable<Piece>(),
   /** Below the prompt box: what the session took so far. */
   foot: newTable<Piece>(),

@@ -21,22 +21,16 @@ const failureOf = ({ mensagens }: CodeProjectState) => {
 }
 
 /** Those who hear the page learn that a turn is over, and how. */
-const tellEnd = (project: CodeProjectState, isStopped = false) => {
+const tellEnd = (project: CodeProjectState) => {
   const failure = failureOf(project)
-  const projeto = projectName(project.pasta)
-  if (failure) announce(saidIn(failure).split('\n')[0])
-  else
-    announce(
-      isStopped
-        ? t('O agente parou em "{projeto}".', { projeto })
-        : t('O agente terminou em "{projeto}".', { projeto }),
-    )
+  const end = isStopping(project) ? 'O agente parou em "{projeto}".' : 'O agente terminou em "{projeto}".'
+  announce(failure ? saidIn(failure).split('\n')[0] : t(end, { projeto: projectName(project.pasta) }))
 }
 
 /** The engine is free. What waits goes on, unless it would probably fail as well: then the person decides. */
 const finish = (project: CodeProjectState) => {
   const goesOn = isStopping(project) || !failureOf(project)
-  tellEnd(project, isStopping(project))
+  tellEnd(project)
   closeTurn(project)
   turnEnds.tell(project)
   if (goesOn) void next(project)

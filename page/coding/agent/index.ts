@@ -106,8 +106,6 @@ const modelAndEffort = newChooser('hsModelEffortChip', 'gauge', () => [
   { rotulo: `${t('Effort')}  ·  ${EFFORTS[hsEffortSalvo()]}`, icone: 'gauge', itens: efforts },
 ])
 
-const hasSession = () => !!activeProject()?.sessionId
-
 /** What "always" has added to the access. With all of it nobody is asked anyway. */
 const unasked = () => {
   const { sempre = [], sessionId } = activeProject() ?? {}
@@ -121,40 +119,19 @@ const unasked = () => {
   >${icon('shield-off')}<span class="cut">${t('Pode {fazer}', { fazer })}</span>${icon('x')}</button>`
 }
 
-codePlaces.chips.add(
-  {
-    name: 'access',
-    order: 10,
-    view: () =>
-      hasSession()
-        ? html`${access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${unasked()}`
-        : nothing,
-  },
-  {
-    name: 'presets',
-    order: 20,
-    view: () =>
-      hasSession() && isOurs()
-        ? html`<button class="row soft minor pick short" title="Agent presets" @click=${hsAbrirPresets}>${icon('bot')}<span>Presets</span></button>`
-        : nothing,
-  },
-  {
-    name: 'agent-plugins',
-    order: 30,
-    view: () =>
-      hasSession() && isOurs()
-        ? html`<button class="row soft minor pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>`
-        : nothing,
-  },
-  {
-    name: 'model-effort',
-    order: 40,
-    view: () =>
-      hasSession() && isOurs()
-        ? modelAndEffort(t('Modelo e esforço'), `${modelName()} · ${EFFORTS[hsEffortSalvo()]}`)
-        : nothing,
-  },
-)
+/** Only our own engine can be shaped. */
+const shaping = () => html`
+  <button class="row soft minor pick short" title="Agent presets" @click=${hsAbrirPresets}>${icon('bot')}<span>Presets</span></button>
+  <button class="row soft minor pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>
+  ${modelAndEffort(t('Modelo e esforço'), `${modelName()} · ${EFFORTS[hsEffortSalvo()]}`)}`
+
+codePlaces.chips.add({
+  name: 'agent',
+  view: () =>
+    activeProject()?.sessionId
+      ? html`${access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${unasked()} ${isOurs() ? shaping() : nothing}`
+      : nothing,
+})
 
 codePlaces.bar.add({
   name: 'preset',

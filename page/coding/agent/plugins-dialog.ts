@@ -1,4 +1,3 @@
-import type { EnginePlugins } from '../../../common/coding'
 import { choiceBar } from '../../kernel/choices'
 import { openDialog } from '../../kernel/dialog'
 import { icon } from '../../kernel/icon'
@@ -24,15 +23,7 @@ const TABS = { config: 'Plugin configuration', list: 'Plugin list' }
 /** What the plugins' dialog showed last. */
 const own = accountState(() => ({ hsPluginsAba: 'config' as keyof typeof TABS }))
 
-interface Limit {
-  name: keyof EnginePlugins['config']
-  nome: string
-  desc: string
-  label: string
-  min: number
-  max: number
-}
-const LIMITS: Limit[] = [
+const LIMITS = [
   {
     name: 'shellTimeout',
     nome: 'Shell',
@@ -57,7 +48,7 @@ const LIMITS: Limit[] = [
     min: 1,
     max: 15,
   },
-]
+] as const
 
 /** The engine's own groups of tools. */
 const NATIVE = {
@@ -68,7 +59,7 @@ const NATIVE = {
   'user-questions': 'Perguntas à pessoa.',
 }
 
-const limit = ({ name, nome, desc, label, min, max }: Limit) => html`<li class="agent-card">
+const limit = ({ name, nome, desc, label, min, max }: (typeof LIMITS)[number]) => html`<li class="agent-card">
   <strong>${nome}</strong>
   <span class="muted">${t(desc)}</span>
   <label class="row">

@@ -73,34 +73,30 @@ export const fileHead = (project: CodeProjectState, tab: FileTab) => html`
   ${reloadButton(() => codeRecarregarArquivo(project, tab))}
   ${closeButton(() => closeTab(project, tab))}`
 
+const says = (look: string, text: string, acts: unknown = nothing) =>
+  html`<div class="minor row notice ${look}" role=${look ? 'alert' : nothing}><span>${text}</span>${acts}</div>`
+
 /** What the person should know before they go on with the text. */
 const notice = (project: CodeProjectState, tab: FileTab) => {
   const { novo, excluido, erro, lido, previa, alterado } = tab
   if (novo) {
-    return html`<div class="minor row notice warns" role="alert">
-      <span>O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.</span>
-      <button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar por cima</button>
-      <button class="btn small" @click=${async () => (await mayDrop(tab)) && take(tab, novo)}>Ver o novo</button>
-    </div>`
+    return says(
+      'warns',
+      t('O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.'),
+      html`<button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar por cima</button>
+        <button class="btn small" @click=${async () => (await mayDrop(tab)) && take(tab, novo)}>Ver o novo</button>`,
+    )
   }
   if (excluido) {
-    return html`<div class="minor row notice warns" role="alert">
-      <span>Este arquivo não existe mais na pasta. Aqui está como ele era.</span>
-      ${
-        tab.editor && !lido?.readOnly
-          ? html`<button class="btn small" ?disabled=${tab.salvando} @click=${() => codeSalvarArquivo(project, tab, true)}>
-              Salvar de novo
-            </button>`
-          : nothing
-      }
-    </div>`
+    const again = html`<button class="btn small" ?disabled=${tab.salvando} @click=${() => codeSalvarArquivo(project, tab, true)}>
+      Salvar de novo
+    </button>`
+    const text = t('Este arquivo não existe mais na pasta. Aqui está como ele era.')
+    return says('warns', text, tab.editor && !lido?.readOnly ? again : nothing)
   }
-  if (erro) return html`<div class="minor row notice fails" role="alert"><span>${erro()}</span></div>`
-  if (lido?.readOnly) return html`<div class="minor row notice"><span>${t(READ_ONLY[lido.readOnly])}</span></div>`
-  if (previa?.kind === 'web' && alterado) {
-    return html`<div class="minor row notice"><span>A prévia mostra o arquivo como foi salvo.</span></div>`
-  }
-  return nothing
+  if (erro) return says('fails', erro())
+  if (lido?.readOnly) return says('', t(READ_ONLY[lido.readOnly]))
+  return previa?.kind === 'web' && alterado ? says('', t('A prévia mostra o arquivo como foi salvo.')) : nothing
 }
 
 const body = (tab: FileTab) => {

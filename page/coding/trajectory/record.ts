@@ -18,8 +18,8 @@ declare module '../project' {
 export const UNKNOWN: Trajectory = { entradas: [], stats: null }
 
 /** Asks the engine for the record of a project's own session, whichever it works on. */
-export const askTrajectory = ({ sessionId: session }: CodeProjectState): Promise<Trajectory> =>
-  session ? askEngine('GET /api/trajectory', { session }) : Promise.resolve(UNKNOWN)
+export const askTrajectory = ({ sessionId }: CodeProjectState) =>
+  askEngine('GET /api/trajectory', { session: sessionId! })
 
 const hsTrajCarregar = async (project: CodeProjectState) => {
   if (state.codeMotor?.id !== 'harness') return
