@@ -51,9 +51,12 @@ export const loadChatFolderFiles = async (thread = activeThread()) => {
   redraw()
 }
 
+const onlyHere = (text: string) => tell(t(text))
+
 /** Lets the person link a folder of this computer to a thread: its model may then read the files and change them. */
 export const selectChatFolder = async (thread: Thread) => {
-  const folder = await window.workspace!.selectFolder()
+  if (!window.workspace) return onlyHere('Escolher uma pasta só é possível no programa de desktop do Velmora.')
+  const folder = await window.workspace.selectFolder()
   if (!folder || !state.threads.includes(thread)) return
   thread.folderPath = folder
   linkHere(thread, folder)
@@ -78,14 +81,15 @@ export const clearThreadFolder = (thread: Thread) => {
 /** Makes a folder in the linked one, by the name that the person gives it. */
 export const createProjectFolder = async (thread: Thread) => {
   const { folderPath } = thread
-  if (!isLinkedHere(thread)) return selectChatFolder(thread)
+  if (!folderPath || (window.workspace && !isLinkedHere(thread))) return selectChatFolder(thread)
+  if (!window.workspace) return onlyHere('Criar uma pasta só é possível no programa de desktop do Velmora.')
   const typed = await vxPrompt(t('Nome da nova pasta:'))
   if (!typed) return
   const name = typed.trim().replace(/^[/\\]+|[/\\]+$/g, '')
   if (!name || name.includes('..')) return tell(t('Use um nome de pasta válido.'))
-  const { success, error } = await window.workspace!.createFolder(
+  const { success, error } = await window.workspace.createFolder(
     `${folderPath}/${name.replaceAll('\\', '/')}`,
-    folderPath!,
+    folderPath,
   )
   if (!success) return tell(t('Erro ao criar pasta: ') + t(error))
   addLog(thread, 'file', 'Pasta criada: {nome}', { nome: name })

@@ -68,7 +68,9 @@ export const codeAtualizarArvore = async (project: CodeProjectState) => {
 
 /** Opens or closes a folder. */
 export const codeAlternarPasta = async (project: CodeProjectState, path: string) => {
-  const node = project.arvoreNos!.get(path)!
+  const node = project.arvoreNos!.get(path)
+  // The tree has begun anew.
+  if (!node) return
   node.aberto = !node.aberto
   redraw()
   if (node.filhos) return
