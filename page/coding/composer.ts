@@ -6,11 +6,11 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
 import { accountState } from '../kernel/state'
-import { pieces } from '../kernel/table'
 import { intoText, textBox } from '../kernel/text-box'
-import { codePlaces } from './places'
+import { agentChips } from './agent'
 import { type CodeProjectState, giveBack, isBusy } from './project'
 import { codeIniciarSessao } from './session'
+import { statsLine } from './trajectory'
 import { next, sendCode, steer } from './turn'
 
 /** The agent weighs a text that interrupts it, and doesn't just follow it. */
@@ -141,7 +141,7 @@ export const composer = (project: CodeProjectState) => html`<div class="prompt-p
         hint: project.suggest ? t('Sugerir ao anfitrião…') : t('Diga o que precisa nesta pasta…'),
       })}
       <div class="row">
-        <div class="chips">${pieces(codePlaces.chips)}</div>
+        <div class="chips">${agentChips(project)}</div>
         <span class="grow"></span>
         ${steering(project)}
         <button
@@ -157,5 +157,5 @@ export const composer = (project: CodeProjectState) => html`<div class="prompt-p
         >${icon('arrow-up')}</button>
       </div>
     </div>
-    ${pieces(codePlaces.foot)}
+    ${statsLine(project)}
   </div>`

@@ -21,11 +21,8 @@ import './together'
  * events change the record that they are about (`listen.ts`, `events.ts`), a small machine takes its turns (`turn.ts`), and
  * the screen (`screen.ts`) draws the one that shows.
  *
- * Features of the screen are imported by `inside.ts`, and add themselves to these tables and notices:
+ * `screen.ts` draws the pieces of its features, which add the rest to these tables and notices:
  *
- * - `codePlaces` (`places.ts`): pieces of the top bar, the side bar, the bar above the conversation, what stands between
- *   the conversation and the prompt box, the box's chips, and the line below it
- * - `projectViews` (`places.ts`): what the middle column can show in the place of the conversation
  * - `fixedTabs` (`viewer.ts`): tabs that each project has; `openTab(project, tab)` adds others
  * - `sessionStarts`, `projectReturns`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays` (`moments.ts`): functions that
  *   follow what happens to a project

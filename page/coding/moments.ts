@@ -1,11 +1,10 @@
 import type { EngineEvent } from '../../common/coding'
 import { newNotice } from '../../common/notice'
-import { newTable, type Row, type Table } from '../kernel/table'
 import type { ToolLine } from './message'
 import type { CodeProjectState } from './project'
 
-/** A project has a session. Its first prompt waits until all who follow are done: settings reach the engine here. */
-export const sessionStarts: Table<Row & { follow(project: CodeProjectState): unknown }> = newTable()
+/** A project has a new session. */
+export const sessionStarts = newNotice<[CodeProjectState]>()
 
 /** A project with a session comes into view again, also after a reload. Its files may have changed. */
 export const projectReturns = newNotice<[CodeProjectState]>()

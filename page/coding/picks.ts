@@ -6,7 +6,6 @@ import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { bases, chooseBase, codeBase } from './knowledge'
 import { cloudProvider, codeEscolherModelo, localProvider, modelIds, worksPrivately } from './motor'
-import { codePlaces } from './places'
 import { activeProject } from './project'
 import { codeRenderStatus } from './status'
 import { codeTrocarModelo } from './switches'
@@ -19,34 +18,30 @@ const codeTrocarBase = (id: string) => {
   codeRenderStatus(said, 'ok')
 }
 
-codePlaces.picks.add({
-  name: 'knowledge',
-  order: 10,
-  view() {
-    const isPrivate = worksPrivately(activeProject()?.pasta)
-    if (!bases.all.length) return nothing
-    const chosen = codeBase()?.id ?? ''
-    return html`<label
-      class="row soft minor pick"
-      title=${
-        isPrivate
-          ? t('No canal privado a base de conhecimento não é consultada')
-          : t('Base de conhecimento consultada pelo agente a cada prompt')
-      }
+export const knowledgePick = () => {
+  const isPrivate = worksPrivately(activeProject()?.pasta)
+  if (!bases.all.length) return nothing
+  const chosen = codeBase()?.id ?? ''
+  return html`<label
+    class="row soft minor pick"
+    title=${
+      isPrivate
+        ? t('No canal privado a base de conhecimento não é consultada')
+        : t('Base de conhecimento consultada pelo agente a cada prompt')
+    }
+  >
+    ${icon('brain')}
+    <select
+      id="codeBase"
+      aria-label="Base de conhecimento"
+      ?disabled=${isPrivate}
+      @change=${(event: Event) => codeTrocarBase(fieldValue(event))}
     >
-      ${icon('brain')}
-      <select
-        id="codeBase"
-        aria-label="Base de conhecimento"
-        ?disabled=${isPrivate}
-        @change=${(event: Event) => codeTrocarBase(fieldValue(event))}
-      >
-        ${option(chosen, '', t('Base de conhecimento: não'))}
-        ${bases.all.map(({ id, name }) => option(chosen, id, t('Base: {nome}', { nome: name })))}
-      </select>${icon('chevron-down')}
-    </label>`
-  },
-})
+      ${option(chosen, '', t('Base de conhecimento: não'))}
+      ${bases.all.map(({ id, name }) => option(chosen, id, t('Base: {nome}', { nome: name })))}
+    </select>${icon('chevron-down')}
+  </label>`
+}
 
 /** All models that can be chosen, those of the private channel last. */
 export const modelChoices = () => {
@@ -63,35 +58,31 @@ export const modelChoices = () => {
   ]
 }
 
-codePlaces.picks.add({
-  name: 'model',
-  order: 20,
-  view() {
-    const project = activeProject()
-    const isPrivate = worksPrivately(project?.pasta)
-    const choices = modelChoices()
-    // One is no choice.
-    if (choices.length < 2) return nothing
-    const runs = state.codeUsandoLocal === isPrivate ? state.codeMotor?.provedor : undefined
-    const provider = runs ?? (isPrivate ? localProvider() : cloudProvider())
-    const chosen = (project?.sessionId && project.modeloId) || (provider && codeEscolherModelo(provider)) || ''
-    return html`<label class="row soft minor pick" title="Modelo usado pelo agente">
-      ${icon(isPrivate ? 'shield-half' : 'cpu')}
-      <select
-        id="codeModelo"
-        aria-label="Modelo usado pelo agente"
-        @change=${({ target }: Event) => {
-          const select = target as HTMLSelectElement
-          const { id, isLocal } = choices[select.selectedIndex]
-          void codeTrocarModelo(id, isLocal)
-        }}
-      >
-        ${choices.map(
-          ({ id, isLocal }) => html`<option .selected=${live(id === chosen && isLocal === isPrivate)}>
-            ${!isLocal ? id : id ? t('Servidor local ({modelo})', { modelo: id }) : t('Servidor local')}
-          </option>`,
-        )}
-      </select>${icon('chevron-down')}
-    </label>`
-  },
-})
+export const modelPick = () => {
+  const project = activeProject()
+  const isPrivate = worksPrivately(project?.pasta)
+  const choices = modelChoices()
+  // One is no choice.
+  if (choices.length < 2) return nothing
+  const runs = state.codeUsandoLocal === isPrivate ? state.codeMotor?.provedor : undefined
+  const provider = runs ?? (isPrivate ? localProvider() : cloudProvider())
+  const chosen = (project?.sessionId && project.modeloId) || (provider && codeEscolherModelo(provider)) || ''
+  return html`<label class="row soft minor pick" title="Modelo usado pelo agente">
+    ${icon(isPrivate ? 'shield-half' : 'cpu')}
+    <select
+      id="codeModelo"
+      aria-label="Modelo usado pelo agente"
+      @change=${({ target }: Event) => {
+        const select = target as HTMLSelectElement
+        const { id, isLocal } = choices[select.selectedIndex]
+        void codeTrocarModelo(id, isLocal)
+      }}
+    >
+      ${choices.map(
+        ({ id, isLocal }) => html`<option .selected=${live(id === chosen && isLocal === isPrivate)}>
+          ${!isLocal ? id : id ? t('Servidor local ({modelo})', { modelo: id }) : t('Servidor local')}
+        </option>`,
+      )}
+    </select>${icon('chevron-down')}
+  </label>`
+}

@@ -7,7 +7,6 @@ import { putAway } from './end'
 import { holdingsOf } from './holdings'
 import { worksPrivately } from './motor'
 import { codeAbrirPasta, findProject } from './open'
-import { codePlaces } from './places'
 import { activeProject, isBusy } from './project'
 import { codeEsquecerRecente, codeLerRecentes, projectName } from './recents'
 import { forgetProject } from './record'
@@ -48,15 +47,11 @@ const row = (folder: string) => html`<div class="project ${folder === activeProj
   ${iconButton('x', t('Tirar da lista'), () => takeOff(folder))}
 </div>`
 
-codePlaces.side.add({
-  name: 'projects',
-  order: 10,
-  view() {
-    // Whatever is open stands here, also what never got as far as the list.
-    const folders = [...new Set([...state.codeProjetos.keys(), ...codeLerRecentes()])]
-    return html`<div class="row fine cap">Projetos</div>
-      <div id="codeRecentes">
-        ${folders.length ? folders.map(row) : html`<p class="faint">Nenhum projeto ainda.</p>`}
-      </div>`
-  },
-})
+export const projectsList = () => {
+  // Whatever is open stands here, also what never got as far as the list.
+  const folders = [...new Set([...state.codeProjetos.keys(), ...codeLerRecentes()])]
+  return html`<div class="row fine cap">Projetos</div>
+    <div id="codeRecentes">
+      ${folders.length ? folders.map(row) : html`<p class="faint">Nenhum projeto ainda.</p>`}
+    </div>`
+}

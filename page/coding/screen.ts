@@ -5,46 +5,42 @@ import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { screens, showScreen } from '../kernel/screen'
-import { accountState, state } from '../kernel/state'
-import { pieces } from '../kernel/table'
+import { accountState, type State, state } from '../kernel/state'
+import { presetChip } from './agent'
+import { pluginsButton } from './agent/plugins-dialog'
 import { composer } from './composer'
 import { codeMessages } from './conversation'
 import { codeEncerrar } from './end'
 import { codeTelaEntradaHtml, codeTelaProntaHtml } from './entry'
+import { projectFiles } from './files/tree-view'
 import { holdingsOf } from './holdings'
 import { codeEscolherPasta, codeMudarPasta } from './open'
-import { codePlaces, projectViews } from './places'
+import { knowledgePick, modelPick } from './picks'
 import { activeProject, type CodeProjectState, isBusy } from './project'
+import { projectsList } from './projects-list'
 import { codeNomeCurto } from './recents'
 import { codeIniciarSessao } from './session'
 import { statusOf } from './status'
+import { terminal, terminalButton } from './terminal/terminal'
+import { coopButtons, suggestionsPanel } from './together/room'
+import { watchedList } from './together/watch'
+import { hasTrajectory, logButton, trajectory } from './trajectory'
+import { trustChip } from './trust'
 import { stopTurn } from './turn'
-import { viewer } from './viewer'
+import { viewer, viewerButton } from './viewer'
 
 declare module '../kernel/state' {
   interface State {
-    /** What the middle column shows, by its name among `projectViews`. */
-    codeView: string
+    /** What the middle column shows. Only our own engine has a trajectory. */
+    codeView: 'chat' | 'trajectory'
   }
 }
 accountState(() => ({ codeView: 'chat' }))
 
-codePlaces.tools.add({
-  name: 'dark',
-  order: 90,
-  view: () => iconButton(state.look.dark ? 'sun' : 'moon', t('Alternar tema'), toggleTheme),
-})
-
-projectViews.add({
-  name: 'chat',
-  icon: 'message-square',
-  label: 'Chat',
-  view() {
-    const project = activeProject()!
-    const isNew = (project.sessionId || project.suggest) && !project.mensagens.length && !project.fila.length
-    return isNew ? codeTelaProntaHtml(project) : codeMessages(project)
-  },
-})
+const chat = (project: CodeProjectState) => {
+  const isNew = (project.sessionId || project.suggest) && !project.mensagens.length && !project.fila.length
+  return isNew ? codeTelaProntaHtml(project) : codeMessages(project)
+}
 
 /** Its own name stays in sight, wherever it lies. */
 const folderName = (pasta: string) => {
@@ -61,11 +57,11 @@ const top = () => {
     <button class="row soft minor pick folder" title="Escolher pasta" @click=${codeEscolherPasta}>
       ${icon('folder-open')}<span id="codeFolderLabel">${project ? folderName(project.pasta) : html`<b class="cut">nenhuma pasta escolhida</b>`}</span>
     </button>
-    ${pieces(codePlaces.marks)}
+    ${trustChip()}
     <span class="grow"></span>
     ${
       // A colleague chooses for themselves.
-      project?.suggest ? nothing : pieces(codePlaces.picks)
+      project?.suggest ? nothing : [knowledgePick(), modelPick()]
     }
     <i class="rule"></i>
     ${
@@ -75,7 +71,8 @@ const top = () => {
           </button>`
         : nothing
     }
-    ${pieces(codePlaces.tools)}
+    ${coopButtons()} ${pluginsButton()} ${terminalButton()}
+    ${iconButton(state.look.dark ? 'sun' : 'moon', t('Alternar tema'), toggleTheme)}
     <i class="rule"></i>
     ${
       project
@@ -87,23 +84,16 @@ const top = () => {
     ${iconButton('x', t('Fechar'), () => showScreen('grid'))}`
 }
 
-const currentView = () => {
-  const there = projectViews.rows.filter(({ when }) => when?.() ?? true)
-  return { there, shown: there.find(({ name }) => name === state.codeView) ?? there[0] }
-}
-
 const bar = (project: CodeProjectState) => {
-  const { there, shown } = currentView()
   const { text: say, tone = '', isGone } = statusOf(project)
   const text = say()
-  const views = Object.fromEntries(there.map(one => [one.name, html`${icon(one.icon)}<span>${t(one.label)}</span>`]))
-  const show = (name: string) => {
-    state.codeView = name
+  const show = (view: State['codeView']) => {
+    state.codeView = view
     redraw()
   }
   return html`<div class="row bar">
-    ${there.length > 1 ? choiceBar(views, shown.name, show) : nothing}
-    ${pieces(codePlaces.bar)}
+    ${hasTrajectory(project) ? choiceBar({ chat: t('Chat'), trajectory: t('Trajectory') }, state.codeView, show) : nothing}
+    ${presetChip()}
     <span class="status cut ${tone}" id="codeStatus" title=${text}>${text}</span>
     ${
       project.sessionId || project.suggest || tone === 'carregando' || tone === 'aviso'
@@ -112,7 +102,7 @@ const bar = (project: CodeProjectState) => {
           ? html`<button class="btn small" @click=${() => codeMudarPasta(project)}>Escolher de novo</button>`
           : html`<button class="btn small" @click=${() => codeIniciarSessao(project)}>Tentar novamente</button>`
     }
-    ${pieces(codePlaces.barEnd)}
+    ${logButton(project)} ${viewerButton(project)}
   </div>`
 }
 
@@ -121,12 +111,13 @@ const main = () => {
   // One that never began is still at the entry.
   if (!project || (!project.sessionId && !project.suggest && !holdingsOf(project).length)) {
     return html`<div class="code-room">
-      <section class="grow work">${codeTelaEntradaHtml(statusOf(project))} ${pieces(codePlaces.panels)}</section>
+      <section class="grow work">${codeTelaEntradaHtml(statusOf(project))} ${terminal()} ${suggestionsPanel()}</section>
     </div>`
   }
   return html`<div class="code-room">
     <section class="grow work conversation">
-      ${bar(project)} ${currentView().shown.view()} ${pieces(codePlaces.panels)} ${composer(project)}
+      ${bar(project)} ${state.codeView === 'trajectory' && hasTrajectory(project) ? trajectory(project) : chat(project)}
+      ${terminal()} ${suggestionsPanel()} ${composer(project)}
     </section>
     ${viewer(project)}
   </div>`
@@ -136,7 +127,7 @@ screens.add({
   name: 'code',
   look: 'coding',
   isWhole: true,
-  side: () => pieces(codePlaces.side),
+  side: () => [watchedList(), projectsList(), projectFiles()],
   top,
   main,
   // Whoever comes back begins with their own.

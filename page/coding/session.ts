@@ -8,6 +8,7 @@ import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { normalizarLocalUrl, refreshLocalLlmCatalog } from '../models/local-server'
+import { tellSettings } from './agent/presets'
 import { ensureDeviceToken } from './device'
 import { askEngine } from './engine'
 import { sessionStarts } from './moments'
@@ -107,7 +108,8 @@ const begin = async (project: CodeProjectState) => {
   const location = { directory: project.pasta }
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
   if (!id) throw failure('O motor não devolveu uma sessão.')
-  for (const { follow } of sessionStarts.rows) await follow(project)
+  if (motor === 'harness') await tellSettings()
+  sessionStarts.tell(project)
   if (isGone(project)) return
   const texto = 'Sessão nova: o agente não se lembra do que está acima.'
   const last = project.mensagens.at(-1)

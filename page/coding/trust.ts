@@ -8,7 +8,6 @@ import { answerPermission } from './answers'
 import { permissionOf } from './events'
 import { latest } from './latest'
 import { codeAcessoSalvo } from './motor'
-import { codePlaces } from './places'
 import { activeProject, type CodeProjectState } from './project'
 import { codeRenderStatus, tellFailure } from './status'
 
@@ -49,23 +48,20 @@ const codeRevogarConfianca = (project: CodeProjectState) => {
   codeRenderStatus(text, undefined, project)
 }
 
-codePlaces.marks.add({
-  name: 'trust',
-  view() {
-    const project = activeProject()
-    const trusted = project && canBeTrusted('mcp') ? trustedIn(project).all() : []
-    const ferramentas = trusted
-      .filter(isThere)
-      .map(one => JSON.parse(one).slice(0, 2).join(' → '))
-      .join(', ')
-    const title = 'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.'
-    return project && ferramentas
-      ? html`<button
-          class="chip trust"
-          id="codeTrustChip"
-          title=${t(title, { ferramentas })}
-          @click=${() => codeRevogarConfianca(project)}
-        >${icon('shield-check')}<span>MCP auto</span></button>`
-      : nothing
-  },
-})
+export const trustChip = () => {
+  const project = activeProject()
+  const trusted = project && canBeTrusted('mcp') ? trustedIn(project).all() : []
+  const ferramentas = trusted
+    .filter(isThere)
+    .map(one => JSON.parse(one).slice(0, 2).join(' → '))
+    .join(', ')
+  const title = 'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.'
+  return project && ferramentas
+    ? html`<button
+        class="chip trust"
+        id="codeTrustChip"
+        title=${t(title, { ferramentas })}
+        @click=${() => codeRevogarConfianca(project)}
+      >${icon('shield-check')}<span>MCP auto</span></button>`
+    : nothing
+}

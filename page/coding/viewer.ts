@@ -7,7 +7,6 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newResizer } from '../kernel/resizer'
 import { newTable, type Row } from '../kernel/table'
-import { codePlaces } from './places'
 import { activeProject, type CodeProjectState, type CodeViewerTab } from './project'
 
 /** Tabs that each project has by itself, before those that were opened; nothing where there is none to tell of. */
@@ -106,17 +105,12 @@ const comesUp = (row?: Element) => row && queueMicrotask(revealTab)
 const openedTabs = (project: CodeProjectState) =>
   html`<div class="opened" role="presentation" ${ref(comesUp)} @wheel=${roll}>${project.abas.map(tab => tabButton(project, tab))}</div>`
 
-codePlaces.barEnd.add({
-  name: 'viewer',
-  order: 90,
-  view() {
-    const project = activeProject()
-    const [first] = project ? tabsOf(project) : []
-    if (!project || !first || activeTab(project)) return nothing
-    const show = () => showTab(project, project.abas.at(-1)?.id ?? first.id)
-    return iconButton('panel-right-open', t('Abrir o visualizador'), show)
-  },
-})
+/** Opens it again. */
+export const viewerButton = (project: CodeProjectState) => {
+  if (activeTab(project)) return nothing
+  const show = () => showTab(project, project.abas.at(-1)?.id ?? fixedOf(project)[0].id)
+  return iconButton('panel-right-open', t('Abrir o visualizador'), show)
+}
 
 const edge = newResizer({
   key: 'velmora-w-viewer',

@@ -5,28 +5,15 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { newMenu } from '../../kernel/menu'
 import { state } from '../../kernel/state'
-import { sessionStarts } from '../moments'
 import { codeAcessoRotulo, codeAcessoSalvo } from '../motor'
 import { modelChoices } from '../picks'
-import { codePlaces } from '../places'
-import { activeProject } from '../project'
+import { activeProject, type CodeProjectState } from '../project'
 import { codeTrocarAcesso, codeTrocarModelo, codeVoltarAPerguntar } from '../switches'
 import { isThere } from '../trust'
 import { hsAbrirPlugins } from './plugins-dialog'
-import { hsPresetObj, tellPreset } from './presets'
+import { hsPresetObj } from './presets'
 import { hsAbrirPresets } from './presets-dialog'
-import { EFFORTS, hsEffortSalvo, hsTrocarEffort, isOurs, tellEffort, tellPlugins } from './settings'
-
-/** How our own engine works: what the person chose on this device holds for all its sessions. */
-sessionStarts.add({
-  name: 'agent',
-  async follow() {
-    if (state.codeMotor?.id !== 'harness') return
-    await tellEffort()
-    await tellPreset()
-    await tellPlugins()
-  },
-})
+import { EFFORTS, hsEffortSalvo, hsTrocarEffort, isOurs } from './settings'
 
 interface Choice {
   rotulo: string
@@ -107,8 +94,7 @@ const modelAndEffort = newChooser('hsModelEffortChip', 'gauge', () => [
 ])
 
 /** What "always" has added to the access. With all of it nobody is asked anyway. */
-const unasked = () => {
-  const { sempre = [], sessionId } = activeProject() ?? {}
+const unasked = ({ sempre, sessionId }: CodeProjectState) => {
   const holding = sempre.filter(({ pattern }) => !pattern || isThere(pattern))
   if (!holding.length || codeAcessoSalvo() === 'full') return nothing
   const fazer = holding.map(({ text, values }) => t(text, values)).join(', ')
@@ -125,21 +111,15 @@ const shaping = () => html`
   <button class="row soft minor pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>
   ${modelAndEffort(t('Modelo e esforço'), `${modelName()} · ${EFFORTS[hsEffortSalvo()]}`)}`
 
-codePlaces.chips.add({
-  name: 'agent',
-  view: () =>
-    activeProject()?.sessionId
-      ? html`${access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${unasked()} ${isOurs() ? shaping() : nothing}`
-      : nothing,
-})
+/** How the agent works, below the prompt. */
+export const agentChips = (project: CodeProjectState) =>
+  project.sessionId
+    ? html`${access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${unasked(project)} ${isOurs() ? shaping() : nothing}`
+    : nothing
 
-codePlaces.bar.add({
-  name: 'preset',
-  order: 10,
-  view: () =>
-    isOurs()
-      ? html`<button class="row soft minor pick" id="hsPresetChip" title="Agent presets" @click=${hsAbrirPresets}>
-          ${icon('bot')}<span class="cut">${hsPresetObj().nome}</span>
-        </button>`
-      : nothing,
-})
+export const presetChip = () =>
+  isOurs()
+    ? html`<button class="row soft minor pick" id="hsPresetChip" title="Agent presets" @click=${hsAbrirPresets}>
+        ${icon('bot')}<span class="cut">${hsPresetObj().nome}</span>
+      </button>`
+    : nothing

@@ -4,19 +4,15 @@ import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { accountState } from '../../kernel/state'
-import { codePlaces } from '../places'
 import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './settings'
 
 /** The tool servers of this computer, which the agents use too. */
 const codeAbrirPlugins = async () => (await import('../../mcp/panel/panel')).mcpAbrirModal()
 
-codePlaces.tools.add({
-  name: 'plugins',
-  order: 20,
-  view: () => html`<button class="icon" id="codePluginsBtn" title="Plugins" aria-label="Plugins" @click=${codeAbrirPlugins}>
+export const pluginsButton = () =>
+  html`<button class="icon" id="codePluginsBtn" title="Plugins" aria-label="Plugins" @click=${codeAbrirPlugins}>
     ${icon('plug')}
-  </button>`,
-})
+  </button>`
 
 const TABS = { config: 'Plugin configuration', list: 'Plugin list' }
 

@@ -4,7 +4,7 @@ import { sure } from '../../kernel/dialog'
 import { keep, kept } from '../../kernel/kept'
 import { t } from '../../kernel/language'
 import { tellEngine } from '../engine'
-import { tellOurs } from './settings'
+import { tellEffort, tellOurs, tellPlugins } from './settings'
 
 /** What the agent may use, and what it is told besides the prompts. The person's own ones stay on this device. */
 export interface HarnessPreset extends AgentPreset {
@@ -63,9 +63,16 @@ const presetOf = (id: string | null) => [...HS_PRESETS_BUILTINS, ...hsPresetsCus
 /** The one in use. */
 export const hsPresetObj = () => presetOf(kept(PRESET)) ?? HS_PRESETS_BUILTINS[0]
 
-export const tellPreset = () => {
+const tellPreset = () => {
   const { id, nome, tools, system } = hsPresetObj()
   return tellEngine('POST /api/preset', {}, { preset: { id, nome, tools, system } })
+}
+
+/** How our own engine works: what the person chose on this device holds for all its sessions. */
+export const tellSettings = async () => {
+  await tellEffort()
+  await tellPreset()
+  await tellPlugins()
 }
 
 const sayActive = () => {

@@ -7,5 +7,8 @@ export const filesChange = newNotice<[CodeProjectState]>()
 
 turnEnds.on(filesChange.tell)
 projectReturns.on(filesChange.tell)
-// Also while the project was put away. The tree begins anew before.
-sessionStarts.add({ name: 'files', order: 5, follow: filesChange.tell })
+// Also while the project was put away. Its tree begins with the uppermost level again.
+sessionStarts.on(project => {
+  project.arvoreNos = undefined
+  filesChange.tell(project)
+})

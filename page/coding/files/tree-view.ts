@@ -4,7 +4,6 @@ import { t } from '../../kernel/language'
 import { longList } from '../../kernel/long-lists'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
-import { codePlaces } from '../places'
 import { activeProject, type CodeProjectState, isBusy } from '../project'
 import { codeNomeCurto } from '../recents'
 import { activeTab } from '../viewer'
@@ -72,22 +71,18 @@ const field = (project: CodeProjectState) => html`<label class="row find">
   />
 </label>`
 
-codePlaces.side.add({
-  name: 'files',
-  order: 20,
-  view() {
-    const project = activeProject()
-    // Of a colleague's project only what the agent does is here.
-    if (project?.suggest) return nothing
-    const hasFiles = project && (project.sessionId || project.arvoreNos)
-    const why = project ? t('Os arquivos aparecem quando o agente estiver pronto.') : t('Escolha uma pasta.')
-    return html`<div class="row fine cap">Arquivos</div>
-      ${hasFiles ? field(project) : nothing}
-      <div class="tree scroller" id="codeTree">
-        ${hasFiles ? (isSearching(project) ? found(project) : tree(project)) : html`<p class="faint">${why}</p>`}
-      </div>`
-  },
-})
+export const projectFiles = () => {
+  const project = activeProject()
+  // Of a colleague's project only what the agent does is here.
+  if (project?.suggest) return nothing
+  const hasFiles = project && (project.sessionId || project.arvoreNos)
+  const why = project ? t('Os arquivos aparecem quando o agente estiver pronto.') : t('Escolha uma pasta.')
+  return html`<div class="row fine cap">Arquivos</div>
+    ${hasFiles ? field(project) : nothing}
+    <div class="tree scroller" id="codeTree">
+      ${hasFiles ? (isSearching(project) ? found(project) : tree(project)) : html`<p class="faint">${why}</p>`}
+    </div>`
+}
 
 const readShown = (when = (_: CodeProjectState) => true) => {
   const project = activeProject()

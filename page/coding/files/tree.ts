@@ -1,6 +1,5 @@
 import { redraw } from '../../kernel/markup'
 import { askEngine } from '../engine'
-import { sessionStarts } from '../moments'
 import type { CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 import { filesChange } from './change'
@@ -50,7 +49,6 @@ const codeArvoreCarregarFilhos = async (project: CodeProjectState, folder: strin
   })
 }
 
-/** A new session begins with the uppermost level. */
 const codeArvoreIniciar = async (project: CodeProjectState) => {
   const root = { dir: true, nome: codeNomeCurto(project.pasta), filhos: null, aberto: true }
   project.arvoreNos = new Map([['.', root]])
@@ -95,9 +93,4 @@ export const treeRows = (nodes: Map<string, CodeTreeNode>, folder = '.', nivel =
   return rows
 }
 
-sessionStarts.add({
-  name: 'tree',
-  // The first prompt needn't wait for it.
-  follow: project => void codeArvoreIniciar(project),
-})
 filesChange.on(codeAtualizarArvore)

@@ -16,7 +16,6 @@ import { saidBy } from '../engine'
 import { filesChange } from '../files/change'
 import { latest } from '../latest'
 import { projectEnds } from '../moments'
-import { codePlaces } from '../places'
 import { activeProject } from '../project'
 import { codeNomeCurto, projectName } from '../recents'
 import { codeTermEscrever, inLines, type Piece } from './output'
@@ -221,18 +220,14 @@ const panel = () => {
 /** A colleague's project lies on their computer. */
 const isHere = () => !activeProject()?.suggest
 
-codePlaces.panels.add({ name: 'terminal', view: () => (term.isOpen && isHere() ? panel() : nothing) })
+export const terminal = () => (term.isOpen && isHere() ? panel() : nothing)
 
-codePlaces.tools.add({
-  name: 'terminal',
-  order: 30,
-  view() {
-    const { isOpen } = term
-    if (!isHere()) return nothing
-    const look = isOpen ? 'on' : ''
-    return iconButton('square-terminal', t('Terminal desta pasta'), codeAlternarTerminal, { look, pressed: isOpen })
-  },
-})
+export const terminalButton = () => {
+  const { isOpen } = term
+  if (!isHere()) return nothing
+  const look = isOpen ? 'on' : ''
+  return iconButton('square-terminal', t('Terminal desta pasta'), codeAlternarTerminal, { look, pressed: isOpen })
+}
 
 projectEnds.on(({ pasta }) => {
   forget(pasta)

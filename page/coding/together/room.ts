@@ -9,7 +9,6 @@ import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { worksPrivately } from '../motor'
-import { codePlaces } from '../places'
 import { codeNomeCurto } from '../recents'
 import { dropSuggestion, followSuggestions, ownRoom, showAgents, suggestions, takeSuggestion } from './share'
 import { codeAssistirSessao } from './watch'
@@ -41,41 +40,34 @@ const codeCoopConvidar = async () => {
   if (state.coopSession) openShareModalSemThread()
 }
 
-codePlaces.tools.add({
-  name: 'coop',
-  order: 10,
-  view() {
-    const { coopSession: session, codeAssistido: watched } = state
-    if (watched) return nothing
-    const title = t(isUnseen() ? UNSEEN : 'Convidar um colega para acompanhar esta sessão de código (CO-OP)')
-    return html`
-      ${
-        session && !session.thread && !coopIsHost()
-          ? html`<button
-              class="btn small"
-              id="codeAssistirBtn"
-              title="Assistir ao harness do anfitrião desta sala CO-OP"
-              @click=${codeAssistirSessao}
-            >${icon('eye')}<span>Assistir CO-OP</span></button>`
-          : nothing
-      }
-      <button class="icon ${ownRoom() ? 'on' : ''}" id="codeCoopBtn" title=${title} aria-label=${title} @click=${codeCoopConvidar}>
-        ${icon('users')}
-      </button>`
-  },
-})
+export const coopButtons = () => {
+  const { coopSession: session, codeAssistido: watched } = state
+  if (watched) return nothing
+  const title = t(isUnseen() ? UNSEEN : 'Convidar um colega para acompanhar esta sessão de código (CO-OP)')
+  return html`
+    ${
+      session && !session.thread && !coopIsHost()
+        ? html`<button
+            class="btn small"
+            id="codeAssistirBtn"
+            title="Assistir ao harness do anfitrião desta sala CO-OP"
+            @click=${codeAssistirSessao}
+          >${icon('eye')}<span>Assistir CO-OP</span></button>`
+        : nothing
+    }
+    <button class="icon ${ownRoom() ? 'on' : ''}" id="codeCoopBtn" title=${title} aria-label=${title} @click=${codeCoopConvidar}>
+      ${icon('users')}
+    </button>`
+}
 
-codePlaces.panels.add({
-  name: 'suggestions',
-  order: 90,
-  view: () =>
-    state.codeAssistido || !suggestions.all.length
-      ? nothing
-      : html`<div class="code-suggestions">${suggestions.all.map(
-          suggestion => html`<div class="row minor">
-            ${icon('lightbulb')}
-            <button class="cut" @click=${() => takeSuggestion(suggestion)}><b>${suggestion.nome}</b> ${suggestion.text}</button>
-            ${iconButton('x', t('Dispensar'), () => dropSuggestion(suggestion))}
-          </div>`,
-        )}</div>`,
-})
+/** What colleagues would ask the agent. */
+export const suggestionsPanel = () =>
+  state.codeAssistido || !suggestions.all.length
+    ? nothing
+    : html`<div class="code-suggestions">${suggestions.all.map(
+        suggestion => html`<div class="row minor">
+          ${icon('lightbulb')}
+          <button class="cut" @click=${() => takeSuggestion(suggestion)}><b>${suggestion.nome}</b> ${suggestion.text}</button>
+          ${iconButton('x', t('Dispensar'), () => dropSuggestion(suggestion))}
+        </div>`,
+      )}</div>`

@@ -199,13 +199,9 @@ const codeAnunciarSessaoCoop = (room: Room, folder: string) => {
   live.update(at('code/session'), session).catch(warn)
   clear(room)
 }
-sessionStarts.add({
-  name: 'together',
-  order: 10,
-  follow({ pasta }) {
-    const room = ownRoom()
-    if (room) codeAnunciarSessaoCoop(room, pasta)
-  },
+sessionStarts.on(({ pasta }) => {
+  const room = ownRoom()
+  if (room) codeAnunciarSessaoCoop(room, pasta)
 })
 
 /** Begins to show colleagues what the agents of this window do. A page that comes back goes on where it was left. */

@@ -6,7 +6,6 @@ import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { showScreen } from '../../kernel/screen'
 import { state } from '../../kernel/state'
-import { codePlaces } from '../places'
 import { activeProject, type CodeProjectState, isBusy, newProject, waitsForPerson } from '../project'
 import { eventFrom, recordOf } from './event'
 import { keepOpen, showEvent } from './present'
@@ -155,21 +154,18 @@ export const workMark = (project: CodeProjectState, isAtWork = isBusy(project)) 
   return isAtWork ? icon('loader-circle', 'ic-spin') : nothing
 }
 
-codePlaces.side.add({
-  name: 'watched',
-  order: 5,
-  view() {
-    const { projects } = watching ?? {}
-    if (!state.codeAssistido || !projects?.size) return nothing
-    const sorted = [...projects.values()].sort((a, b) => a.name.localeCompare(b.name))
-    return html`<div class="row fine cap">${hostName()}</div>
-      <div id="codeAssistidos">${sorted.map(project => {
-        const isShown = project === state.codeAssistido
-        return html`<div class="project ${isShown ? 'on' : ''}">
-          <button class="nav" aria-current=${isShown} @click=${() => choose(project)}>
-            ${icon('eye')}<span class="cut">${project.name}</span>${workMark(project, project.isAtWork)}
-          </button>
-        </div>`
-      })}</div>`
-  },
-})
+/** The host's projects. */
+export const watchedList = () => {
+  const { projects } = watching ?? {}
+  if (!state.codeAssistido || !projects?.size) return nothing
+  const sorted = [...projects.values()].sort((a, b) => a.name.localeCompare(b.name))
+  return html`<div class="row fine cap">${hostName()}</div>
+    <div id="codeAssistidos">${sorted.map(project => {
+      const isShown = project === state.codeAssistido
+      return html`<div class="project ${isShown ? 'on' : ''}">
+        <button class="nav" aria-current=${isShown} @click=${() => choose(project)}>
+          ${icon('eye')}<span class="cut">${project.name}</span>${workMark(project, project.isAtWork)}
+        </button>
+      </div>`
+    })}</div>`
+}

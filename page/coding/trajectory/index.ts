@@ -11,8 +11,7 @@ import { accountState } from '../../kernel/state'
 import { hsPresetObj } from '../agent/presets'
 import { hsEffortSalvo, isOurs } from '../agent/settings'
 import { codeAcessoSalvo } from '../motor'
-import { codePlaces, projectViews } from '../places'
-import { activeProject, type CodeProjectState } from '../project'
+import type { CodeProjectState } from '../project'
 import { hsFeedHtml } from './feed'
 import { hsStats } from './numbers'
 import { askTrajectory, trajectoryOf, UNKNOWN } from './record'
@@ -48,65 +47,51 @@ const hsTrocarVisao = (view: View) => {
   redraw()
 }
 
-/** Its project has one to tell of. */
-const ownProject = () => {
-  const project = activeProject()
-  return project?.sessionId && isOurs() ? project : undefined
+export const hasTrajectory = ({ sessionId }: CodeProjectState) => !!sessionId && isOurs()
+
+export const trajectory = (project: CodeProjectState) => {
+  const record = trajectoryOf(project)
+  const { entradas } = record
+  const { hsTrajVisao: shown } = own
+  const filter = own.hsTrajFiltro.toLowerCase()
+  const views = Object.fromEntries(Object.entries(VIEWS).map(([view, { label }]) => [view, t(label)]))
+  return html`<div class="trajectory" id="hsTraj">
+    <div class="row">
+      ${choiceBar(views, shown, hsTrocarVisao)}
+      <label class="row find">
+        ${icon('search')}
+        <input
+          id="hsTrajBusca"
+          type="search"
+          placeholder="Search trajectory…"
+          aria-label="Search trajectory…"
+          ${bound(own, 'hsTrajFiltro')}
+        />
+      </label>
+    </div>
+    <div class="scroller" id="hsTrajCorpo">
+      ${
+        record === UNKNOWN
+          ? html`<p class="faint">Sem trajetória ainda — envie um pedido.</p>`
+          : guard(
+              [record, shown, filter],
+              () => html`
+                ${VIEWS[shown].view(entradas, filter)}
+                ${shown === 'dur' ? nothing : html`<h3 class="fine">Todos os passos</h3>`}
+                ${hsFeedHtml(entradas, filter)}`,
+            )
+      }
+    </div>
+  </div>`
 }
 
-projectViews.add({
-  name: 'trajectory',
-  order: 10,
-  icon: 'activity',
-  label: 'Trajectory',
-  when: () => !!ownProject(),
-  view() {
-    const record = trajectoryOf(ownProject()!)
-    const { entradas } = record
-    const { hsTrajVisao: shown } = own
-    const filter = own.hsTrajFiltro.toLowerCase()
-    const views = Object.fromEntries(Object.entries(VIEWS).map(([view, { label }]) => [view, t(label)]))
-    return html`<div class="trajectory" id="hsTraj">
-      <div class="row">
-        ${choiceBar(views, shown, hsTrocarVisao)}
-        <label class="row find">
-          ${icon('search')}
-          <input
-            id="hsTrajBusca"
-            type="search"
-            placeholder="Search trajectory…"
-            aria-label="Search trajectory…"
-            ${bound(own, 'hsTrajFiltro')}
-          />
-        </label>
-      </div>
-      <div class="scroller" id="hsTrajCorpo">
-        ${
-          record === UNKNOWN
-            ? html`<p class="faint">Sem trajetória ainda — envie um pedido.</p>`
-            : guard(
-                [record, shown, filter],
-                () => html`
-                  ${VIEWS[shown].view(entradas, filter)}
-                  ${shown === 'dur' ? nothing : html`<h3 class="fine">Todos os passos</h3>`}
-                  ${hsFeedHtml(entradas, filter)}`,
-              )
-        }
-      </div>
-    </div>`
-  },
-})
-
-codePlaces.foot.add({
-  name: 'stats',
-  view() {
-    const project = ownProject()
-    if (!project) return nothing
-    const { stats } = trajectoryOf(project)
-    const line = stats ? hsStats(stats) : ''
-    return html`<p class="stats cut" id="hsStats" title=${line}>${line}</p>`
-  },
-})
+/** What the session took so far. */
+export const statsLine = (project: CodeProjectState) => {
+  if (!hasTrajectory(project)) return nothing
+  const { stats } = trajectoryOf(project)
+  const line = stats ? hsStats(stats) : ''
+  return html`<p class="stats cut" id="hsStats" title=${line}>${line}</p>`
+}
 
 /** All that the engine wrote down of a project's session, with how it was set to work. */
 const hsBaixarLog = async (project: CodeProjectState) => {
@@ -123,12 +108,9 @@ const hsBaixarLog = async (project: CodeProjectState) => {
   offerFile(`velmora-harness-log-${Date.now()}.json`, 'application/json', JSON.stringify(log, null, 2))
 }
 
-codePlaces.barEnd.add({
-  name: 'log',
-  order: 10,
-  view() {
-    const project = ownProject()
-    const title = t('Baixar o log da sessão (JSON)')
-    return project ? iconButton('file-down', t('Session log'), () => hsBaixarLog(project), { title }) : nothing
-  },
-})
+export const logButton = (project: CodeProjectState) => {
+  const title = t('Baixar o log da sessão (JSON)')
+  return hasTrajectory(project)
+    ? iconButton('file-down', t('Session log'), () => hsBaixarLog(project), { title })
+    : nothing
+}

@@ -40,7 +40,7 @@ export const trajectoryOf = (project: CodeProjectState) => {
   return project.trajetoria
 }
 
-sessionStarts.add({ name: 'trajectory', follow: project => void delete project.trajetoria })
+sessionStarts.on(project => void delete project.trajetoria)
 turnEnds.on(hsTrajCarregar)
 // Whoever watches the steps sees them come.
 toolEnds.on(project => {
