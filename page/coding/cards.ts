@@ -1,7 +1,7 @@
 import { countsOf } from '../../common/change'
 import { inSight, undisguised } from '../../common/text'
 import { changeView } from '../content/change'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -108,7 +108,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
   const { change, always, source } = card.pedido
   const isForFolder = canBeTrusted(source)
   const button = (reply: Reply, look = '') =>
-    html`<button class="btn small ${look}" @click=${() => codeResponderPermissao(project, card, reply)}>${t(REPLIES[reply])}</button>`
+    wordButton(t(REPLIES[reply]), () => codeResponderPermissao(project, card, reply), `small ${look}`)
   return html`<section class="chat-card asks-you">
     <header>${icon('shield')}<strong>${title}</strong>${change ? countView(...countsOf(change)) : nothing}</header>
     <div class="chat-card-body">
@@ -122,11 +122,9 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
             ${button('once', 'go')} ${always ? button('always') : nothing}
             ${
               isForFolder
-                ? html`<button
-                    class="btn small"
-                    title="Aprova esta chamada e as próximas desta ferramenta nesta pasta"
-                    @click=${() => codeAprovarSessao(project, card)}
-                  >Aprovar p/ esta pasta</button>`
+                ? wordButton(t('Aprovar p/ esta pasta'), () => codeAprovarSessao(project, card), 'small', '', {
+                    title: t('Aprova esta chamada e as próximas desta ferramenta nesta pasta'),
+                  })
                 : nothing
             }
             ${button('reject', 'quiet')}
@@ -159,7 +157,7 @@ const codeAlternarOpcao = (project: CodeProjectState, card: QuestionCard, at: nu
 const codeResponderPergunta = (project: CodeProjectState, card: QuestionCard) => {
   const { escolhas } = card
   if (!isAnswered(card)) {
-    return codeRenderStatus(() => t('Responda todas as perguntas antes de enviar.'), 'erro', project)
+    return codeRenderStatus('Responda todas as perguntas antes de enviar.', 'erro', project)
   }
   return settle(project, answerQuestion(card, escolhas), 'Não consegui responder: ', () => {
     card.respondida = escolhas.map(chosen => chosen.join(', ')).join(' · ')
@@ -216,8 +214,8 @@ export const questionCard = (project: CodeProjectState, card: QuestionCard) => {
         project.suggest
           ? nothing
           : html`<footer>
-              <button class="btn small go" @click=${() => codeResponderPergunta(project, card)}>Responder</button>
-              <button class="btn small quiet" @click=${() => codeRejeitarPergunta(project, card)}>Deixar ele decidir</button>
+              ${wordButton(t('Responder'), () => codeResponderPergunta(project, card), 'small go')}
+              ${wordButton(t('Deixar ele decidir'), () => codeRejeitarPergunta(project, card), 'small quiet')}
             </footer>`
       }
     </section>`

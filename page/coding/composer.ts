@@ -108,9 +108,7 @@ const steering = (project: CodeProjectState) =>
           }}
         >Steer</button>
         <div class="envio" id="codeEnvioMenu">
-          <button class="icon" title="Opções" aria-label="Opções" aria-expanded=${menu.open} @click=${() => menu.toggle()}>
-            ${icon('ellipsis')}
-          </button>
+          ${iconButton('ellipsis', t('Opções'), () => menu.toggle(), { expanded: menu.open })}
           ${
             menu.open
               ? html`<div class="menu">

@@ -66,5 +66,5 @@ export const codeEncerrar = async (project: CodeProjectState) => {
   if (isBusy(project) && !(await sure(question, t('Encerrar'), true))) return
   putAway(project)
   const isLast = !state.codeProjetos.size
-  codeRenderStatus(() => t(isLast ? 'Sessão encerrada.' : 'Projeto encerrado. O outro projeto continua trabalhando.'))
+  codeRenderStatus(isLast ? 'Sessão encerrada.' : 'Projeto encerrado. O outro projeto continua trabalhando.')
 }

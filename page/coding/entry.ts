@@ -1,6 +1,7 @@
 import './entry.css'
 import { brand } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
+import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { codeAbrirPasta, codeEscolherPasta } from './open'
 import type { CodeProjectState, CodeStatus } from './project'
@@ -12,7 +13,7 @@ export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
   return html`<div class="code-entry">
     ${brand('large')}
     <p>O agente lê e edita os arquivos da pasta que você escolher.</p>
-    <button class="btn go" @click=${codeEscolherPasta}>${icon('folder-open')}<span>Escolher pasta do projeto</span></button>
+    ${wordButton(t('Escolher pasta do projeto'), codeEscolherPasta, 'go', 'folder-open')}
     <p class="status ${tone ?? ''}" id="codeStatus">${text()}</p>
     ${
       recents.length

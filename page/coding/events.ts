@@ -116,13 +116,10 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
       break
     case 'session.next.retried': {
       const n = ++project.retentativas
-      const { message, words } = data.error
-      const texto = 'A API recusou; tentando de novo ({n}ª)'
-      const why = message && {
-        texto: 'A API recusou; tentando de novo ({n}ª) — {motivo}',
-        motivo: { message, words },
-      }
-      mensagens.push({ tipo: 'aviso', texto, valores: { n }, ...why })
+      const why = data.error.message
+        ? { texto: 'A API recusou; tentando de novo ({n}ª) — {motivo}', motivo: data.error }
+        : { texto: 'A API recusou; tentando de novo ({n}ª)' }
+      mensagens.push({ tipo: 'aviso', valores: { n }, ...why })
       break
     }
     case 'session.error':

@@ -1,6 +1,5 @@
 import './button.css'
 import type { EngineId } from '../../common/coding'
-import type { VelmoraCode } from '../../common/desktop'
 import { onAccount } from '../account/lifetime'
 import { frame, isPhone } from '../kernel/frame'
 import { icon } from '../kernel/icon'
@@ -24,8 +23,8 @@ import './together'
  * `screen.ts` draws the pieces of its features, which add the rest to these tables and notices:
  *
  * - `fixedTabs` (`viewer.ts`): tabs that each project has; `openTab(project, tab)` adds others
- * - `sessionStarts`, `projectReturns`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays` (`moments.ts`): functions that
- *   follow what happens to a project
+ * - `sessionStarts`, `projectReturns`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays`, `filesChange` (`moments.ts`):
+ *   functions that follow what happens to a project
  */
 const inside = () => import('./inside')
 
@@ -40,16 +39,16 @@ deviceState({ hasOpencode: false })
 const code = window.velmoraCode
 
 /** What works on this machine, and the screen that was left, need no network. Answers whether that screen shows. */
-const comeBack = async (code: VelmoraCode) => {
+const comeBack = async () => {
   const left = readLeft()
-  const { hasOpencode, sessions } = await code.status()
+  const { hasOpencode, sessions } = await code!.status()
   state.hasOpencode = hasOpencode
   if (sessions.length || left?.shown) await (await inside()).codeRetomar(left)
   forgetLeft()
   return !!left?.shown
 }
 
-if (code) onAccount({ name: 'code', order: 60, recall: () => comeBack(code), shown: () => comeBack(code) })
+if (code) onAccount({ name: 'code', order: 60, recall: comeBack, shown: comeBack })
 
 /** How many projects wait for a person who looks elsewhere. */
 const waiting = () => {
@@ -73,17 +72,15 @@ const everyday = (motor: string) =>
   )
 
 const entrance = () => {
-  if (!state.hasOpencode) {
-    return html`<div class="code-split" id="codeSplitBtn">${half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')} ${waiting()}</div>`
-  }
   const title = t(
     'Módulo Laboratório/Agente (Powered by {motor}) — ambiente modular para testar e criar fluxos avançados de automação com IA.',
     { motor: HARNESS },
   )
-  return html`<div class="code-split" id="codeSplitBtn">
-      ${half('opencode', 'code', everyday('OpenCode'), t('Código/Terminal'), t('Recomendado'))}
-      ${half('harness', 'flask-conical', title, t('Laboratório/Agente'), 'Beta')} ${waiting()}
-    </div>`
+  const halves = state.hasOpencode
+    ? html`${half('opencode', 'code', everyday('OpenCode'), t('Código/Terminal'), t('Recomendado'))}
+        ${half('harness', 'flask-conical', title, t('Laboratório/Agente'), 'Beta')}`
+    : half('harness', 'code', everyday(HARNESS), t('Código/Terminal'), '')
+  return html`<div class="code-split" id="codeSplitBtn">${halves} ${waiting()}</div>`
 }
 
 if (code) {

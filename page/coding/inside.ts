@@ -1,9 +1,8 @@
 import type { EngineId } from '../../common/coding'
-import { t } from '../kernel/language'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { loadChoices } from './choices'
+import { loadChoices } from './picks'
 import { activeProject, waitsForPerson } from './project'
 import { codeRenderStatus } from './status'
 import { codeTrocarMotorPara } from './switches'
@@ -26,12 +25,9 @@ const code = {
     const project = activeProject()
     if (state.view !== 'code' || !project?.sessionId) return
     if (state.codeMotor?.id === 'harness') {
-      codeRenderStatus(() => t('Plugin atualizado — o agente já pode usá-lo no próximo pedido.'), 'ok')
+      codeRenderStatus('Plugin atualizado — o agente já pode usá-lo no próximo pedido.', 'ok')
     } else {
-      codeRenderStatus(
-        () => t('MCP mudou — Encerre e reabra o módulo para o agente usar os servidores novos.'),
-        'aviso',
-      )
+      codeRenderStatus('MCP mudou — Encerre e reabra o módulo para o agente usar os servidores novos.', 'aviso')
     }
   },
 }
@@ -48,5 +44,5 @@ export const openCodeModule = async (motor: EngineId) => {
   showScreen('code')
   void loadChoices()
   const isChosen = await codeTrocarMotorPara(motor)
-  if (isChosen && !activeProject()) codeRenderStatus(() => t('Escolha a pasta do projeto para começar.'))
+  if (isChosen && !activeProject()) codeRenderStatus('Escolha a pasta do projeto para começar.')
 }

@@ -15,7 +15,7 @@ import { codeAbrirPasta } from './open'
 import { activeProject, type CodeProjectState } from './project'
 import { projectName } from './recents'
 import { codeInvalidarSessoes } from './session'
-import { codeRenderStatus, tellFailure } from './status'
+import { showStatus, tellFailure } from './status'
 import { approveTrusted } from './trust'
 import { turnEnded } from './turn'
 import { hidesConversation, hideViewer } from './viewer'
@@ -76,7 +76,7 @@ const codeAoErro = async (text: string) => {
   const motivo = () => (text.startsWith(ENGINE_ENDED) ? t(ENGINE_ENDED) + text.slice(ENGINE_ENDED.length) : t(text))
   if (state.codeMotor && !(await window.velmoraCode!.status()).ativo) codeInvalidarSessoes()
   // Whoever reads it can begin anew.
-  codeRenderStatus(() => t('Erro no motor: {motivo}', { motivo: motivo() }), 'erro')
+  showStatus({ text: () => t('Erro no motor: {motivo}', { motivo: motivo() }), tone: 'erro' })
 }
 
 const { onEvent, onError } = window.velmoraCode!

@@ -20,3 +20,11 @@ export const projectEnds = newNotice<[CodeProjectState]>()
 
 /** The engine said something of a project, which has it by now. */
 export const engineSays = newNotice<[CodeProjectState, EngineEvent]>()
+
+/** Whoever shows something of a project's files reads it again: a turn or a command is over, or something was saved. */
+export const filesChange = newNotice<[CodeProjectState]>()
+
+turnEnds.on(filesChange.tell)
+projectReturns.on(filesChange.tell)
+// Also while the project was put away.
+sessionStarts.on(filesChange.tell)

@@ -1,4 +1,3 @@
-import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { focusPrompt } from './composer'
 import { holdingsOf } from './holdings'
@@ -21,7 +20,7 @@ export const findProject = async (pasta: string) => {
     return project
   } catch (error) {
     console.error('[Velmora] A conversa não foi lida:', error)
-    codeRenderStatus(() => t('Não consegui ler a conversa deste projeto neste aparelho. Tente de novo.'), 'erro')
+    codeRenderStatus('Não consegui ler a conversa deste projeto neste aparelho. Tente de novo.', 'erro')
     return null
   }
 }
@@ -43,8 +42,8 @@ export const codeAbrirPasta = async (pasta: string) => {
   // Whoever only looks at it ends no other project's session: its own begins with the next prompt.
   const waits = !project.sessionId && project.mensagens.length > 0 && needsOther(project) && hasSessions()
   if (waits) {
-    const text = () =>
-      t('Este projeto usa outro canal: ele começa com o próximo pedido, e os outros projetos terão sessões novas.')
+    const text =
+      'Este projeto usa outro canal: ele começa com o próximo pedido, e os outros projetos terão sessões novas.'
     codeRenderStatus(text, 'aviso', project)
   }
   if (waits || project.sessionId) {
@@ -68,8 +67,8 @@ export const codeMudarPasta = async (project: CodeProjectState) => {
   const there = await findProject(pasta)
   if (!there) return
   if (holdingsOf(there).length) {
-    const text = () => t('A pasta {pasta} já tem uma conversa. Tire-a da lista para continuar esta lá.', { pasta })
-    return codeRenderStatus(text, 'erro', project)
+    const text = 'A pasta {pasta} já tem uma conversa. Tire-a da lista para continuar esta lá.'
+    return codeRenderStatus(text, 'erro', project, { pasta })
   }
   void keepNow()
   for (const one of [there, project]) state.codeProjetos.delete(one.pasta)

@@ -3,19 +3,28 @@ import { fieldValue, option } from '../kernel/fields'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { bases, chooseBase, codeBase } from './knowledge'
+import { refreshLocalLlmCatalog } from '../models/local-server'
+import { bases, chooseBase, codeBase, loadBases } from './knowledge'
 import { cloudProvider, codeEscolherModelo, localProvider, modelIds, worksPrivately } from './motor'
 import { activeProject } from './project'
 import { codeRenderStatus } from './status'
 import { codeTrocarModelo } from './switches'
 
+/** Asks anew what the top bar offers: models, those of the person's own server, knowledge bases. The account's models come first. */
+export const loadChoices = async () => {
+  loadBases()
+  // It may be off.
+  void refreshLocalLlmCatalog(state.LOCAL_LLM_URL, () => true).catch(() => {})
+  await services.models?.loadUserFeatures()
+}
+
 const codeTrocarBase = (id: string) => {
   chooseBase(id)
-  const nome = codeBase()?.name
-  const said = () =>
-    id ? t('Base "{nome}" será consultada a cada prompt.', { nome }) : t('Consulta à base de conhecimento desligada.')
-  codeRenderStatus(said, 'ok')
+  const nome = codeBase()?.name ?? ''
+  const said = id ? 'Base "{nome}" será consultada a cada prompt.' : 'Consulta à base de conhecimento desligada.'
+  codeRenderStatus(said, 'ok', undefined, { nome })
 }
 
 export const knowledgePick = () => {

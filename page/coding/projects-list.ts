@@ -13,14 +13,12 @@ import { forgetProject } from './record'
 import { ownRoom } from './together/share'
 import { workMark } from './together/watch'
 
-/** Whether colleagues in the room of this window see what the agent does there. */
-const isWatched = (folder: string) => !!ownRoom() && !worksPrivately(folder)
-
 const mark = (folder: string) => {
   const project = state.codeProjetos.get(folder)
   if (!project) return nothing
   const watched = t('Quem está na sala vê este projeto')
-  return html`${isWatched(folder) ? html`<span class="row" role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workMark(project)}`
+  // Colleagues in the room of this window see what the agent does there.
+  return html`${ownRoom() && !worksPrivately(folder) ? html`<span class="row" role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workMark(project)}`
 }
 
 /** Deletes a project from this device, with all that its person agrees to lose. */

@@ -1,4 +1,5 @@
 import { redraw } from '../kernel/markup'
+import { nameOf, names } from '../workspace/paths'
 import { latest } from './latest'
 
 const recents = latest('vx_code_recentes', 10)
@@ -16,17 +17,15 @@ export const codeEsquecerRecente = (folder: string) => {
   redraw()
 }
 
-const partsOf = (path: string) => path.split(/[\\/]/).filter(Boolean)
-
 /** A folder's own name. */
-export const codeNomeCurto = (path: string) => partsOf(path).at(-1) ?? path
+export const codeNomeCurto = nameOf
 
 /** What a project is called: as its folder, and where that lies as far as it tells it from another one of the same name. */
 export const projectName = (folder: string) => {
-  const parts = partsOf(folder)
+  const parts = names(folder)
   const others = recents.all().filter(one => one !== folder)
   const isShared = (length: number) =>
-    others.some(one => partsOf(one).slice(-length).join('/') === parts.slice(-length).join('/'))
+    others.some(one => names(one).slice(-length).join('/') === parts.slice(-length).join('/'))
   let length = 1
   while (length < parts.length && isShared(length)) length++
   const around = parts.slice(-length, -1).join('/')

@@ -52,7 +52,7 @@ const findLocal = async (): Promise<CodeProvider> => {
   return provedor
 }
 
-const startEngine = async (project: CodeProjectState, say: (text: () => string) => void) => {
+const startEngine = async (project: CodeProjectState) => {
   const id = codeMotorEscolhido()
   const isLocal = state.codeUsandoLocal
   const provedor = await (isLocal ? findLocal() : findCloud())
@@ -60,13 +60,12 @@ const startEngine = async (project: CodeProjectState, say: (text: () => string) 
   if (!codeEscolherModelo(provedor, id)) {
     throw failure('A API "{nome}" não tem nenhum modelo configurado.', { nome: provedor.label || provedor.id })
   }
-  say(() =>
-    isLocal
-      ? t('Subindo o motor de código (canal privado)...')
-      : id === 'harness'
-        ? t('Subindo o {motor}...', { motor: codeMotorRotulo(id) })
-        : t('Subindo o motor de código...'),
-  )
+  const text = isLocal
+    ? 'Subindo o motor de código (canal privado)...'
+    : id === 'harness'
+      ? 'Subindo o {motor}...'
+      : 'Subindo o motor de código...'
+  codeRenderStatus(text, 'carregando', project, { motor: codeMotorRotulo(id) })
   const { start, subscribe } = window.velmoraCode!
   const localUrl = isLocal ? normalizarLocalUrl(state.LOCAL_LLM_URL) : undefined
   await start({ motor: id, acesso: codeAcessoSalvo(id), provedor, cwd: project.pasta, localUrl })
@@ -93,14 +92,13 @@ export const needsOther = ({ pasta }: CodeProjectState) =>
 /** Makes the project's session, on the engine that runs or on one that it starts. */
 const begin = async (project: CodeProjectState) => {
   if (project.sessionId || isGone(project)) return
-  const say = (text: () => string) => codeRenderStatus(text, 'carregando', project)
   if (needsOther(project)) {
     if (codeHaTrabalhoEmVoo()) throw failure(CHANNEL_BUSY)
     await endEngine()
   }
   if (!state.codeMotor) {
     state.codeUsandoLocal = worksPrivately(project.pasta)
-    await startEngine(project, say)
+    await startEngine(project)
   }
   if (isGone(project) || !state.codeMotor) return
   const { id: motor, provedor } = state.codeMotor
@@ -109,6 +107,8 @@ const begin = async (project: CodeProjectState) => {
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
   if (!id) throw failure('O motor não devolveu uma sessão.')
   if (motor === 'harness') await tellSettings()
+  // What it showed of the one before begins anew.
+  Object.assign(project, { arvoreNos: undefined, trajetoria: undefined })
   sessionStarts.tell(project)
   if (isGone(project)) return
   const texto = 'Sessão nova: o agente não se lembra do que está acima.'
@@ -150,7 +150,7 @@ const inOrder = newLine()
 
 /** Gets a project ready for a prompt, and answers whether it is. It says why not. */
 export const codeIniciarSessao = async (project: CodeProjectState) => {
-  codeRenderStatus(() => t('Preparando o ambiente...'), 'carregando', project)
+  codeRenderStatus('Preparando o ambiente...', 'carregando', project)
   try {
     await inOrder(() => begin(project))
   } catch (error) {

@@ -1,4 +1,4 @@
-import { type EngineError, NO_FOLDER } from '../../common/coding'
+import { type EngineError, NO_FOLDER, type Words } from '../../common/coding'
 import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -9,27 +9,32 @@ import { activeProject, type CodeProjectState, type CodeStatus } from './project
 /** What stands on the status line while no project shows. */
 const own = accountState(() => ({ codeStatus: { text: () => '' } as CodeStatus }))
 
-/** Says something on the line of a project, which may be in the background. The one that shows, if none is named. */
-export const codeRenderStatus = (text: CodeStatus['text'], tone?: CodeStatus['tone'], project = activeProject()) => {
-  if (project) project.status = { text, tone }
-  else own.codeStatus = { text, tone }
-  if (state.view === 'code' && project === activeProject()) announce(text())
+/** Shows it on the line of a project, which may be in the background. The one that shows, if none is named. */
+export const showStatus = (status: CodeStatus, project = activeProject()) => {
+  if (project) project.status = status
+  else own.codeStatus = status
+  if (state.view === 'code' && project === activeProject()) announce(status.text())
   redraw()
 }
+
+export const codeRenderStatus = (
+  text: string,
+  tone?: CodeStatus['tone'],
+  project?: CodeProjectState,
+  values?: Words['values'],
+) => showStatus({ text: () => t(text, values), tone }, project)
 
 export const isWithoutFolder = ({ words }: EngineError) => words?.text === NO_FOLDER
 
 /** Says why something failed, behind what that was. */
-export const tellFailure = (error: EngineError, project = activeProject(), what = '') => {
-  codeRenderStatus(() => t(what) + saidBy(error), 'erro', project)
-  if (project) project.status.isGone = isWithoutFolder(error)
-}
+export const tellFailure = (error: EngineError, project?: CodeProjectState, what = '') =>
+  showStatus({ text: () => t(what) + saidBy(error), tone: 'erro', isGone: isWithoutFolder(error) }, project)
 
 /** Does something, and says that it is done, or why it can't be. */
-export const tellOutcome = async (work: () => unknown, said: () => string) => {
+export const tellOutcome = async (work: () => unknown, said: string, values?: Words['values']) => {
   try {
     await work()
-    codeRenderStatus(said, 'ok')
+    codeRenderStatus(said, 'ok', undefined, values)
   } catch (error) {
     tellFailure(error as Error)
   }

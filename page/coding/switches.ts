@@ -1,5 +1,4 @@
 import type { AccessMode, EngineId } from '../../common/coding'
-import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { askEngine, tellEngine } from './engine'
@@ -19,7 +18,7 @@ import { CHANNEL_BUSY, codeIniciarSessao, stopEngine } from './session'
 import { codeRenderStatus, tellFailure, tellOutcome } from './status'
 
 /** Ends the engine, and begins the project that shows on the next one. Nobody may be working. */
-const restart = async (why: () => string) => {
+const restart = async (why: string) => {
   const project = activeProject()
   codeRenderStatus(why, 'carregando')
   await stopEngine()
@@ -32,12 +31,11 @@ const changeModel = async (project: CodeProjectState, id: string) => {
   try {
     await tellEngine('POST /api/session/{id}/model', { id: project.sessionId! }, { model: { id } })
     project.modeloId = id
-    codeRenderStatus(() => t('Modelo agora é {modelo}', { modelo: id }), 'ok', project)
+    codeRenderStatus('Modelo agora é {modelo}', 'ok', project, { modelo: id })
   } catch (error) {
     if (!codeHaTrabalhoEmVoo()) return tellFailure(error as Error, project)
     project.modeloPedido = id
-    const promise = () => t('Há trabalho em execução — o modelo troca assim que o turno terminar.')
-    codeRenderStatus(promise, 'aviso', project)
+    codeRenderStatus('Há trabalho em execução — o modelo troca assim que o turno terminar.', 'aviso', project)
   }
 }
 turnEnds.on(project => {
@@ -48,12 +46,12 @@ turnEnds.on(project => {
 export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   const project = activeProject()
   const changesChannel = !!state.codeMotor && isLocal !== state.codeUsandoLocal
-  if (changesChannel && codeHaTrabalhoEmVoo()) return codeRenderStatus(() => t(CHANNEL_BUSY), 'aviso')
+  if (changesChannel && codeHaTrabalhoEmVoo()) return codeRenderStatus(CHANNEL_BUSY, 'aviso')
   chooseModel(id, isLocal)
   if (project) chooseChannel(project.pasta, isLocal)
   state.codeUsandoLocal = isLocal
   redraw()
-  if (changesChannel) return restart(() => t('Trocando de canal...'))
+  if (changesChannel) return restart('Trocando de canal...')
   if (project?.sessionId) return changeModel(project, id)
   // Perhaps it didn't begin because of the model before.
   if (project) await codeIniciarSessao(project)
@@ -63,17 +61,17 @@ export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
 export const codeTrocarMotorPara = async (id: EngineId) => {
   if (id === codeMotorEscolhido()) return true
   if (state.codeMotor && codeHaTrabalhoEmVoo()) {
-    const text = () =>
-      t(
-        'Há um projeto trabalhando — não troco de motor no meio do trabalho. Aguarde terminar (ou encerre) e tente de novo.',
-      )
+    const text =
+      'Há um projeto trabalhando — não troco de motor no meio do trabalho. Aguarde terminar (ou encerre) e tente de novo.'
     codeRenderStatus(text, 'aviso')
     return false
   }
   chooseMotor(id)
-  const motor = codeMotorRotulo()
-  if (state.codeMotor) await restart(() => t('Trocando de motor...'))
-  else codeRenderStatus(() => t('Motor: {motor} — vale para a próxima pasta aberta.', { motor }), 'ok')
+  if (state.codeMotor) await restart('Trocando de motor...')
+  else {
+    const motor = codeMotorRotulo()
+    codeRenderStatus('Motor: {motor} — vale para a próxima pasta aberta.', 'ok', undefined, { motor })
+  }
   return true
 }
 
@@ -81,7 +79,7 @@ export const codeTrocarMotorPara = async (id: EngineId) => {
 export const codeVoltarAPerguntar = (id: string) =>
   tellOutcome(
     () => askEngine('POST /api/session/{id}/permission/forget', { id }),
-    () => t('O agente volta a perguntar antes de cada ação.'),
+    'O agente volta a perguntar antes de cada ação.',
   )
 
 /** Chooses what the agent may do unasked. It holds at once, also within a turn. */
@@ -91,5 +89,5 @@ export const codeTrocarAcesso = (mode: AccessMode) => {
     if (state.codeMotor) await tellEngine('POST /api/access', {}, { mode })
     chooseAccess(mode)
   }
-  return tellOutcome(change, () => t('Acesso: {modo}.', { modo: codeAcessoRotulo(mode) }))
+  return tellOutcome(change, 'Acesso: {modo}.', { modo: codeAcessoRotulo(mode) })
 }

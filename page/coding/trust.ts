@@ -44,7 +44,7 @@ export const approveTrusted = (project: CodeProjectState, { id, source, pattern 
 
 const codeRevogarConfianca = (project: CodeProjectState) => {
   forget(keyOf(project))
-  const text = () => t('Aprovação automática das chamadas MCP revogada — voltamos a confirmar uma a uma.')
+  const text = 'Aprovação automática das chamadas MCP revogada — voltamos a confirmar uma a uma.'
   codeRenderStatus(text, undefined, project)
 }
 
@@ -58,7 +58,7 @@ export const trustChip = () => {
   const title = 'Nesta pasta o agente usa sem perguntar: {ferramentas}. Clique para confirmar cada chamada de novo.'
   return project && ferramentas
     ? html`<button
-        class="chip trust"
+        class="chip accent trust"
         id="codeTrustChip"
         title=${t(title, { ferramentas })}
         @click=${() => codeRevogarConfianca(project)}

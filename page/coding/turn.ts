@@ -187,5 +187,5 @@ export const checkSession = async (project: CodeProjectState) => {
   const session = sessions.find(({ id }) => id === sessionId)
   if (session) return session.running ? undefined : turnEnded(project, session.turno)
   sessionLost(project)
-  codeRenderStatus(() => t('Sessão não encontrada.'), 'erro', project)
+  codeRenderStatus('Sessão não encontrada.', 'erro', project)
 }

@@ -6,15 +6,12 @@ import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newResizer } from '../kernel/resizer'
-import { newTable, type Row } from '../kernel/table'
 import { activeProject, type CodeProjectState, type CodeViewerTab } from './project'
 
-/** Tabs that each project has by itself, before those that were opened; nothing where there is none to tell of. */
-export const fixedTabs = newTable<Row & { tab(project: CodeProjectState): CodeViewerTab | undefined }>()
+/** Tabs that each project has by itself, before those that were opened. Who makes them opens others, and so puts itself here. */
+export const fixedTabs = { of: (_: CodeProjectState): CodeViewerTab[] => [] }
 
-const fixedOf = (project: CodeProjectState) => fixedTabs.rows.flatMap(({ tab }) => tab(project) ?? [])
-
-const tabsOf = (project: CodeProjectState) => [...fixedOf(project), ...project.abas]
+const tabsOf = (project: CodeProjectState) => [...fixedTabs.of(project), ...project.abas]
 
 export const activeTab = (project = activeProject()) =>
   project && tabsOf(project).find(({ id }) => id === project.abaAtiva)
@@ -108,7 +105,7 @@ const openedTabs = (project: CodeProjectState) =>
 /** Opens it again. */
 export const viewerButton = (project: CodeProjectState) => {
   if (activeTab(project)) return nothing
-  const show = () => showTab(project, project.abas.at(-1)?.id ?? fixedOf(project)[0].id)
+  const show = () => showTab(project, project.abas.at(-1)?.id ?? fixedTabs.of(project)[0].id)
   return iconButton('panel-right-open', t('Abrir o visualizador'), show)
 }
 
@@ -129,7 +126,7 @@ export const viewer = (project: CodeProjectState) => {
   <aside class="viewer aberto" id="codeViewer" style=${edge.style()}>
     <div class="tabs" id="codeAbasBar">
       <div role="tablist">
-        ${fixedOf(project).map(tab => tabButton(project, tab))}
+        ${fixedTabs.of(project).map(tab => tabButton(project, tab))}
         ${keyed(project, openedTabs(project))}
       </div>
       ${iconButton('panel-right-close', t('Fechar o visualizador'), () => hideViewer(project))}

@@ -1,7 +1,7 @@
 /** A path with "/" between its names, whatever the system writes, and none at its end. */
 export const tidy = (path: string) => path.replaceAll('\\', '/').replace(/(?<=.)\/+$/, '')
 
-const names = (path: string) => path.split(/[/\\]/).filter(Boolean)
+export const names = (path: string) => path.split(/[/\\]/).filter(Boolean)
 
 /** The last name of a path; all of it where it has none. */
 export const nameOf = (path: string) => names(path).at(-1) ?? path

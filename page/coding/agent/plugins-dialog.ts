@@ -1,6 +1,6 @@
 import { choiceBar } from '../../kernel/choices'
 import { openDialog } from '../../kernel/dialog'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { accountState } from '../../kernel/state'
@@ -14,10 +14,8 @@ export const pluginsButton = () =>
     ${icon('plug')}
   </button>`
 
-const TABS = { config: 'Plugin configuration', list: 'Plugin list' }
-
 /** What the plugins' dialog showed last. */
-const own = accountState(() => ({ hsPluginsAba: 'config' as keyof typeof TABS }))
+const own = accountState(() => ({ hsPluginsAba: 'config' as 'config' | 'list' }))
 
 const LIMITS = [
   {
@@ -92,7 +90,7 @@ export const hsAbrirPlugins = () => {
     close()
     void codeAbrirPlugins()
   }
-  const hsPluginsTrocarAba = (aba: keyof typeof TABS) => {
+  const hsPluginsTrocarAba = (aba: typeof own.hsPluginsAba) => {
     own.hsPluginsAba = aba
     redraw()
   }
@@ -103,7 +101,7 @@ export const hsAbrirPlugins = () => {
     look: 'agent-dialog',
     body: () => html`
       <p class="muted">Configure e inspecione os plugins desta implantação.</p>
-      ${choiceBar({ config: t(TABS.config), list: t(TABS.list) }, own.hsPluginsAba, hsPluginsTrocarAba)}
+      ${choiceBar({ config: t('Plugin configuration'), list: t('Plugin list') }, own.hsPluginsAba, hsPluginsTrocarAba)}
       ${
         own.hsPluginsAba === 'config'
           ? html`<ul>${LIMITS.map(limit)}</ul>`
@@ -111,7 +109,7 @@ export const hsAbrirPlugins = () => {
               <ul>${Object.entries(NATIVE).map(plugin)}</ul>
               <h3 class="fine">MCP (plugins conectados)</h3>
               <p class="muted">Os servidores MCP instalados no Velmora entram no harness automaticamente. Gerencie no painel MCP.</p>
-              <button class="btn small" @click=${openServers}>${icon('plug')}<span>Abrir painel MCP</span></button>`
+              ${wordButton(t('Abrir painel MCP'), openServers, 'small', 'plug')}`
       }`,
   })
 }

@@ -1,5 +1,5 @@
 import { openDialog } from '../../kernel/dialog'
-import { icon, iconButton } from '../../kernel/icon'
+import { icon, rowAction, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import {
@@ -37,8 +37,6 @@ export const hsAbrirPresets = () => {
   const hsPresetCard = (preset: HarnessPreset) => {
     const { id, nome, desc, builtIn } = preset
     const isInUse = id === hsPresetObj().id
-    const action = (picture: string, title: string, act: () => void) =>
-      iconButton(picture, `${title}: ${nome}`, act, { title })
     return html`<li class="agent-card ${isInUse ? 'on' : ''}">
       <button class="soft" aria-pressed=${isInUse} @click=${() => hsPresetUsar(id)}>
         <span class="row">
@@ -49,8 +47,8 @@ export const hsAbrirPresets = () => {
         <small class="faint">${id}</small>
       </button>
       <span class="acts">
-        ${builtIn ? nothing : action('pencil', t('Editar'), () => edit(preset))}
-        ${action('copy', builtIn ? t('Duplicar como custom') : t('Duplicar'), () => edit(hsPresetDuplicar(preset)))}
+        ${builtIn ? nothing : rowAction('pencil', t('Editar'), nome, () => edit(preset))}
+        ${rowAction('copy', builtIn ? t('Duplicar como custom') : t('Duplicar'), nome, () => edit(hsPresetDuplicar(preset)))}
       </span>
     </li>`
   }
@@ -112,14 +110,10 @@ export const hsAbrirPresets = () => {
     footer: () => {
       const preset = edited
       if (!preset) {
-        return html`<button class="btn" @click=${() => edit(hsPresetRascunho())}>
-          ${icon('plus')}<span>Draft a custom preset with Creator mode</span>
-        </button>`
+        return wordButton(t('Draft a custom preset with Creator mode'), () => edit(hsPresetRascunho()), '', 'plus')
       }
       return html`
-        <button class="btn quiet" @click=${async () => (await hsPresetExcluir(preset)) && edit(null)}>
-          ${icon('trash-2')}<span>Excluir</span>
-        </button>
+        ${wordButton(t('Excluir'), async () => (await hsPresetExcluir(preset)) && edit(null), 'quiet', 'trash-2')}
         <button class="btn go" form="hsPreset">${icon('check')}<span>Salvar</span></button>`
     },
   })

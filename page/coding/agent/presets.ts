@@ -77,7 +77,7 @@ export const tellSettings = async () => {
 
 const sayActive = () => {
   const { nome } = hsPresetObj()
-  return tellOurs(tellPreset, () => t('Preset ativo: {nome}.', { nome }))
+  return tellOurs(tellPreset, 'Preset ativo: {nome}.', { nome })
 }
 
 export const hsPresetUsar = (id: string) => {

@@ -1,7 +1,6 @@
-import type { Effort, EnginePlugins } from '../../../common/coding'
+import type { Effort, EnginePlugins, Words } from '../../../common/coding'
 import { parsed } from '../../../common/json'
 import { keep, kept } from '../../kernel/kept'
-import { t } from '../../kernel/language'
 import { state } from '../../kernel/state'
 import { tellEngine } from '../engine'
 import { codeMotorEscolhido } from '../motor'
@@ -15,8 +14,8 @@ export const isOurs = () => !activeProject()?.suggest && (state.codeMotor?.id ??
  * Has the engine that runs work another way, and says so once it does. What was chosen is kept by then: engines that start
  * later begin with it.
  */
-export const tellOurs = (tell: () => Promise<unknown>, said: () => string) =>
-  tellOutcome(() => state.codeMotor?.id === 'harness' && tell(), said)
+export const tellOurs = (tell: () => Promise<unknown>, said: string, values?: Words['values']) =>
+  tellOutcome(() => state.codeMotor?.id === 'harness' && tell(), said, values)
 
 const EFFORT = 'vx_hs_effort'
 
@@ -32,7 +31,7 @@ export const tellEffort = () => tellEngine('POST /api/effort', {}, { effort: hsE
 
 export const hsTrocarEffort = (effort: Effort) => {
   keep(EFFORT, effort)
-  return tellOurs(tellEffort, () => t('Effort: {nivel}.', { nivel: EFFORTS[effort] }))
+  return tellOurs(tellEffort, 'Effort: {nivel}.', { nivel: EFFORTS[effort] })
 }
 
 const PLUGINS = 'vx_hs_plugins'
@@ -47,7 +46,7 @@ export const hsPluginsEstado = (): EnginePlugins => {
 
 export const tellPlugins = () => tellEngine('POST /api/plugins', {}, hsPluginsEstado())
 
-const hsPluginsSalvar = (plugins: EnginePlugins, said: () => string) => {
+const hsPluginsSalvar = (plugins: EnginePlugins, said: string) => {
   keep(PLUGINS, JSON.stringify(plugins))
   return tellOurs(tellPlugins, said)
 }
@@ -56,7 +55,7 @@ const hsPluginsSalvar = (plugins: EnginePlugins, said: () => string) => {
 export const hsPluginConfig = (name: keyof EnginePlugins['config'], typed: string) => {
   const { desligados, config } = hsPluginsEstado()
   const value = Math.max(1, Number(typed) || config[name])
-  return hsPluginsSalvar({ desligados, config: { ...config, [name]: value } }, () => t('Plugin configurado.'))
+  return hsPluginsSalvar({ desligados, config: { ...config, [name]: value } }, 'Plugin configurado.')
 }
 
 export const hsPluginAlternar = (id: string) => {
@@ -64,6 +63,6 @@ export const hsPluginAlternar = (id: string) => {
   const isOff = desligados.includes(id)
   return hsPluginsSalvar(
     { desligados: isOff ? desligados.filter(one => one !== id) : [...desligados, id], config },
-    () => (isOff ? t('Plugin ligado.') : t('Plugin desligado.')),
+    isOff ? 'Plugin ligado.' : 'Plugin desligado.',
   )
 }

@@ -2,12 +2,12 @@ import { ref } from 'lit-html/directives/ref.js'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { saidBy } from '../engine'
-import { filesChange } from '../files/change'
 import { type CodeEditor, newCodeEditor } from '../files/editor'
-import { closeButton, fileName, reloadButton } from '../files/file-view'
+import { fileBar } from '../files/file-view'
+import { filesChange } from '../moments'
 import type { CodeProjectState, CodeViewerTab } from '../project'
 import { codeNomeCurto } from '../recents'
-import { closeTab, openTab } from '../viewer'
+import { openTab } from '../viewer'
 import { diffLines } from './diff-lines'
 import { isBinaryDiff, readDiff } from './unified'
 
@@ -63,10 +63,7 @@ const newDiffTab = (project: CodeProjectState, caminho: string) => {
     diff: null,
     editor: null,
     texto: () => t('carregando…'),
-    head: () => html`
-      ${fileName(caminho, 'diff')}
-      ${reloadButton(() => load(project, tab))}
-      ${closeButton(() => closeTab(project, tab))}`,
+    head: () => fileBar(project, tab, 'diff', () => load(project, tab)),
     view: () =>
       tab.editor ? html`<div class="editor" ${ref(tab.editor.place)}></div>` : html`<p class="says">${tab.texto()}</p>`,
     close: () => true,

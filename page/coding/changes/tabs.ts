@@ -1,15 +1,14 @@
 import './changes.css'
 import type { ChangedFile } from '../../../common/desktop'
-import { icon } from '../../kernel/icon'
+import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longList } from '../../kernel/long-lists'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { countView } from '../cards'
-import { filesChange } from '../files/change'
-import { tabName } from '../files/file-view'
 import { codeIconeArquivo } from '../files/icons'
 import { codeAbrirArquivo } from '../files/open'
 import type { ToolLine } from '../message'
+import { filesChange } from '../moments'
 import type { CodeProjectState } from '../project'
 import { fixedTabs, showTab } from '../viewer'
 import { codeAbrirDiff } from './diff-tab'
@@ -23,6 +22,8 @@ const codeGitAtualizar = async (project: CodeProjectState) => {
 }
 
 filesChange.on(codeGitAtualizar)
+
+const tabName = (name: string) => html`<span class="cut" id="codeViewerNome">${name}</span>`
 
 /** What became of a file. */
 const LABELS: Record<ChangedFile['s'], string> = { M: 'modificado', A: 'novo', D: 'excluído', R: 'renomeado' }
@@ -43,30 +44,10 @@ const changedFiles = (project: CodeProjectState, files: ChangedFile[]) =>
 const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) => html`<div class="minor list scroller">
   <h3 class="fine">
     <span>${t('Arquivos alterados: {n}', { n: files.length })}</span>
-    <button class="btn small quiet" title="Reler o git" @click=${() => codeGitAtualizar(project)}>
-      ${icon('refresh-cw')}<span>Atualizar</span>
-    </button>
+    ${wordButton(t('Atualizar'), () => codeGitAtualizar(project), 'small quiet', 'refresh-cw', { title: t('Reler o git') })}
   </h3>
   ${files.length ? changedFiles(project, files) : html`<p>Nenhuma alteração pendente neste projeto.</p>`}
 </div>`
-
-fixedTabs.add({
-  name: 'changes',
-  order: 20,
-  tab(project) {
-    const { gitArquivos: files } = project
-    return files
-      ? {
-          id: 'alteracoes',
-          icon: 'file-diff',
-          label: t('Alterações'),
-          badge: () => (files.length ? html`<em>${files.length}</em>` : nothing),
-          head: () => tabName(t('Alterações do projeto')),
-          view: () => codeRenderAlteracoes(project, files),
-        }
-      : undefined
-  },
-})
 
 const STATES = { rodando: 'loader-circle', feito: 'circle-check', falhou: 'circle-x' }
 
@@ -110,14 +91,23 @@ const codeRenderResumo = (project: CodeProjectState) => {
   </div>`
 }
 
-fixedTabs.add({
-  name: 'summary',
-  order: 10,
-  tab: project => ({
+fixedTabs.of = project => {
+  const { gitArquivos: files } = project
+  const summary = {
     id: 'resumo',
     icon: 'list-checks',
     label: t('Resumo'),
     head: () => tabName(t('Resumo da sessão')),
     view: () => codeRenderResumo(project),
-  }),
-})
+  }
+  if (!files) return [summary]
+  const changes = {
+    id: 'alteracoes',
+    icon: 'file-diff',
+    label: t('Alterações'),
+    badge: () => (files.length ? html`<em>${files.length}</em>` : nothing),
+    head: () => tabName(t('Alterações do projeto')),
+    view: () => codeRenderAlteracoes(project, files),
+  }
+  return [summary, changes]
+}

@@ -4,7 +4,7 @@ import { ask } from '../../account/ask'
 import { edition } from '../../account/settings'
 import { attempt, newSource } from '../../account/source'
 import { sure } from '../../kernel/dialog'
-import { icon, spinner } from '../../kernel/icon'
+import { icon, spinner, wordButton } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -43,7 +43,7 @@ const list = () => {
   const { value, failure, load } = devices
   if (failure) {
     return html`<p class="says-bad" role="alert">${failure}</p>
-      <button class="btn small" @click=${load}>Tentar novamente</button>`
+      ${wordButton(t('Tentar novamente'), load, 'small')}`
   }
   if (!value) return html`<p class="muted row">${spinner()}<span>Carregando…</span></p>`
   return value.length

@@ -1,10 +1,10 @@
 import './file.css'
 import { ref } from 'lit-html/directives/ref.js'
 import type { ProjectFile } from '../../../common/coding'
-import { icon, iconButton, spinner } from '../../kernel/icon'
+import { icon, iconButton, spinner, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import type { CodeProjectState } from '../project'
+import type { CodeProjectState, CodeViewerTab } from '../project'
 import { closeTab } from '../viewer'
 import { WAY_OUT } from './editor'
 import { codeAbaCarregar, codeSalvarArquivo, type FileTab, mayDrop, take } from './file-tab'
@@ -49,29 +49,33 @@ const previewButton = (project: CodeProjectState, tab: FileTab) => {
   >${icon(tab.previa ? 'code' : 'play')}</button>`
 }
 
-export const tabName = (name: string) => html`<span class="cut" id="codeViewerNome">${name}</span>`
-
-/** Whose file it is, and why it is here. */
-export const fileName = (path: string, tag: string) => html`
-  <code class="cut" id="codeViewerNome" title=${path}>${path}</code>
+/** Which file it is, why it is here, and what can be done with it. */
+export const fileBar = (
+  project: CodeProjectState,
+  tab: CodeViewerTab,
+  tag: string,
+  reload: () => unknown,
+  more: unknown = nothing,
+) => html`
+  <code class="cut" id="codeViewerNome" title=${tab.title}>${tab.title}</code>
   ${tag ? html`<span class="chip" id="codeViewerTag">${tag}</span>` : nothing}
-  <span class="grow"></span>`
+  <span class="grow"></span>
+  ${more}
+  ${iconButton('refresh-cw', t('Recarregar'), reload)}
+  <button class="icon" id="codeViewerFecharBtn" title="Fechar" aria-label="Fechar" @click=${() => closeTab(project, tab)}>
+    ${icon('x')}
+  </button>`
 
-export const reloadButton = (reload: () => unknown) => iconButton('refresh-cw', t('Recarregar'), reload)
-
-export const closeButton = (close: () => unknown) =>
-  html`<button class="icon" id="codeViewerFecharBtn" title="Fechar" aria-label="Fechar" @click=${close}>${icon('x')}</button>`
-
-export const fileHead = (project: CodeProjectState, tab: FileTab) => html`
-  ${fileName(tab.caminho, t(tab.tag))}
-  ${tab.alterado ? html`<span class="changed" id="codeViewerAlterado">● alterado</span>` : nothing}
-  ${
-    // The notice about a deleted file has a button of its own.
-    tab.alterado && !tab.excluido ? save(project, tab) : nothing
-  }
-  ${tab.editor && codeTipoRenderizavel(tab.caminho) ? previewButton(project, tab) : nothing}
-  ${reloadButton(() => codeRecarregarArquivo(project, tab))}
-  ${closeButton(() => closeTab(project, tab))}`
+export const fileHead = (project: CodeProjectState, tab: FileTab) => {
+  const more = html`
+    ${tab.alterado ? html`<span class="changed" id="codeViewerAlterado">● alterado</span>` : nothing}
+    ${
+      // The notice about a deleted file has a button of its own.
+      tab.alterado && !tab.excluido ? save(project, tab) : nothing
+    }
+    ${tab.editor && codeTipoRenderizavel(tab.caminho) ? previewButton(project, tab) : nothing}`
+  return fileBar(project, tab, t(tab.tag), () => codeRecarregarArquivo(project, tab), more)
+}
 
 const says = (look: string, text: string, acts: unknown = nothing) =>
   html`<div class="minor row notice ${look}" role=${look ? 'alert' : nothing}><span>${text}</span>${acts}</div>`
@@ -83,8 +87,8 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
     return says(
       'warns',
       t('O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.'),
-      html`<button class="btn small" @click=${() => codeSalvarArquivo(project, tab, true)}>Salvar por cima</button>
-        <button class="btn small" @click=${async () => (await mayDrop(tab)) && take(tab, novo)}>Ver o novo</button>`,
+      html`${wordButton(t('Salvar por cima'), () => codeSalvarArquivo(project, tab, true), 'small')}
+        ${wordButton(t('Ver o novo'), async () => (await mayDrop(tab)) && take(tab, novo), 'small')}`,
     )
   }
   if (excluido) {

@@ -1,11 +1,10 @@
 import { Text } from '@codemirror/state'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { shortcuts } from '../../kernel/shortcuts'
-import { toolEnds } from '../moments'
+import { filesChange, toolEnds } from '../moments'
 import { activeProject, type CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 import { activeTab, mayComeUp, openTab, showTab } from '../viewer'
-import { filesChange } from './change'
 import {
   codeAbaCarregar,
   codeSalvarArquivo,
@@ -46,11 +45,13 @@ export const newFileTab = (project: CodeProjectState, caminho: string) => {
   return tab
 }
 
-const tabOf = (project: CodeProjectState, path: string) => fileTabs(project).find(({ caminho }) => caminho === path)
+/** The tab of a file, open or new. */
+const tabOf = (project: CodeProjectState, path: string) =>
+  fileTabs(project).find(({ caminho }) => caminho === path) ?? newFileTab(project, path)
 
 /** Opens a file for the person. */
 export const codeAbrirArquivo = (project: CodeProjectState, caminho: string) => {
-  const tab = tabOf(project, caminho) ?? newFileTab(project, caminho)
+  const tab = tabOf(project, caminho)
   openTab(project, tab)
   if (!tab.lido) void codeAbaCarregar(project, tab)
 }
@@ -59,7 +60,7 @@ export const codeAbrirArquivo = (project: CodeProjectState, caminho: string) => 
 const showWork = async (project: CodeProjectState, caminho: string, escreve: boolean) => {
   const file = await readQuietly(project, caminho)
   if (!file) return
-  const tab = tabOf(project, caminho) ?? newFileTab(project, caminho)
+  const tab = tabOf(project, caminho)
   if (!project.abas.includes(tab)) project.abas.push(tab)
   tab.tag = escreve ? 'alterado pelo agente' : 'lido pelo agente'
   receive(tab, file)

@@ -1,8 +1,8 @@
 import { redraw } from '../../kernel/markup'
 import { askEngine } from '../engine'
+import { filesChange } from '../moments'
 import type { CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
-import { filesChange } from './change'
 
 /** Something in a project's folder. */
 interface CodeTreeNode {

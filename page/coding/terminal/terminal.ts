@@ -13,42 +13,29 @@ import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState, state } from '../../kernel/state'
 import { saidBy } from '../engine'
-import { filesChange } from '../files/change'
 import { latest } from '../latest'
-import { projectEnds } from '../moments'
+import { filesChange, projectEnds } from '../moments'
 import { activeProject } from '../project'
 import { codeNomeCurto, projectName } from '../recents'
 import { codeTermEscrever, inLines, type Piece } from './output'
 
-/** Runs one command at a time, in the folder of the project that shows. */
-interface Terminal {
-  isOpen: boolean
-  /** By the folders in which it came; an empty one while no project is open. */
-  saidas: Map<string, Piece[]>
-  /** What is being typed, and which older command stands there; -1 for none. */
-  comando: string
-  historico: number
-  rodando: boolean
-  /** Where the last command was run. */
-  pasta: string
-  /** What was typed meanwhile and runs after it, in the same folder. */
-  fila: string[]
-}
-
 /** A reload closes nothing. */
 const open = inTab('vx_code_term')
-const term = ownState(
-  'codeTerm',
-  (): Terminal => ({
-    isOpen: !!open.get(),
-    saidas: new Map(),
-    comando: '',
-    historico: -1,
-    rodando: false,
-    pasta: '',
-    fila: [],
-  }),
-)
+
+/** Runs one command at a time, in the folder of the project that shows. */
+const term = ownState('codeTerm', () => ({
+  isOpen: !!open.get(),
+  /** By the folders in which it came; an empty one while no project is open. */
+  saidas: new Map<string, Piece[]>(),
+  /** What is being typed, and which older command stands there; -1 for none. */
+  comando: '',
+  historico: -1,
+  rodando: false,
+  /** Where the last command was run. */
+  pasta: '',
+  /** What was typed meanwhile and runs after it, in the same folder. */
+  fila: [] as string[],
+}))
 
 const { termRun, termStop, termSaid, termForget, onTermData, onTermEnd } = window.velmoraCode!
 

@@ -29,17 +29,16 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
   const { type, data, n } = event
   const turn = { sessionID: text(data.sessionID), turno: 'turno' in data ? Number(data.turno) || 0 : 0 }
   switch (type) {
-    case 'session.next.text.ended': {
-      const part = { assistantMessageID: text(data.assistantMessageID), textID: text(data.textID) }
-      return { type, data: { ...turn, ...part, text: text(data.text, LONGEST) } }
+    case 'session.next.text.ended':
+    case 'session.next.reasoning.ended': {
+      const part =
+        type === 'session.next.text.ended' ? { textID: text(data.textID) } : { reasoningID: text(data.reasoningID) }
+      const said = { assistantMessageID: text(data.assistantMessageID), text: text(data.text, LONGEST) }
+      return { type, data: { ...turn, ...part, ...said } } as EngineEvent
     }
     case 'session.next.reasoning.started':
     case 'session.idle':
       return { type, data: turn }
-    case 'session.next.reasoning.ended': {
-      const part = { assistantMessageID: text(data.assistantMessageID), reasoningID: text(data.reasoningID) }
-      return { type, data: { ...turn, ...part, text: text(data.text, LONGEST) } }
-    }
     case 'session.next.tool.called': {
       const given = data.input ?? {}
       const path = codeRelativo(text(given.filePath, 1000) || text(given.path, 1000), folder)

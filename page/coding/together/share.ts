@@ -192,17 +192,16 @@ setInterval(tellAgents, 500)
 engineSays.on((project, event) => event.type.endsWith('.delta') || tellAgents(project, event))
 
 /** Tells the room what runs here, and takes away what an engine before it said. */
-const codeAnunciarSessaoCoop = (room: Room, folder: string) => {
+const codeAnunciarSessaoCoop = (folder: string) => {
+  const room = ownRoom()
+  if (!room) return
   const { live, at, selfId } = room
   const pastaLabel = folder && !worksPrivately(folder) ? codeNomeCurto(folder) : ''
   const session = { hostUid: selfId, engine: codeMotorEscolhido(), pastaLabel, startedAt: live.serverTimestamp() }
   live.update(at('code/session'), session).catch(warn)
   clear(room)
 }
-sessionStarts.on(({ pasta }) => {
-  const room = ownRoom()
-  if (room) codeAnunciarSessaoCoop(room, pasta)
-})
+sessionStarts.on(({ pasta }) => codeAnunciarSessaoCoop(pasta))
 
 /** Begins to show colleagues what the agents of this window do. A page that comes back goes on where it was left. */
 export const showAgents = (room: Room) => {
@@ -210,7 +209,7 @@ export const showAgents = (room: Room) => {
   forget()
   if (code === room.code) for (const [id, told] of left) sessions.set(id, told)
   room.onEnd.push(forget)
-  if (ownRoom()) codeAnunciarSessaoCoop(room, state.codePasta)
+  codeAnunciarSessaoCoop(state.codePasta)
   tellAgents()
 }
 addEventListener('pagehide', () => {

@@ -17,11 +17,6 @@ import { hsStats } from './numbers'
 import { askTrajectory, trajectoryOf, UNKNOWN } from './record'
 import { hsLinhaTempo } from './timeline'
 
-type View = 'dur' | 'turns' | 'calls'
-
-/** How the steps of a session show, and what is looked for in them. */
-const own = accountState(() => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
-
 const turns = (entries: TrajectoryEntry[], filter: string) => {
   if (!entries.length) return html`<p class="faint">Sem turnos ainda.</p>`
   const numbers = [...new Set(entries.map(({ turno }) => turno))]
@@ -36,11 +31,11 @@ const calls = (entries: TrajectoryEntry[], filter: string) => {
   return some.length ? hsFeedHtml(some, filter) : html`<p class="faint">Sem chamadas ainda.</p>`
 }
 
-const VIEWS: Record<View, { label: string; view(entries: TrajectoryEntry[], filter: string): unknown }> = {
-  dur: { label: 'Duration', view: hsLinhaTempo },
-  turns: { label: 'Turns', view: turns },
-  calls: { label: 'Calls', view: calls },
-}
+const VIEWS = { dur: hsLinhaTempo, turns, calls }
+type View = keyof typeof VIEWS
+
+/** How the steps of a session show, and what is looked for in them. */
+const own = accountState(() => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
 
 const hsTrocarVisao = (view: View) => {
   own.hsTrajVisao = view
@@ -54,7 +49,7 @@ export const trajectory = (project: CodeProjectState) => {
   const { entradas } = record
   const { hsTrajVisao: shown } = own
   const filter = own.hsTrajFiltro.toLowerCase()
-  const views = Object.fromEntries(Object.entries(VIEWS).map(([view, { label }]) => [view, t(label)]))
+  const views = { dur: t('Duration'), turns: t('Turns'), calls: t('Calls') }
   return html`<div class="trajectory" id="hsTraj">
     <div class="row">
       ${choiceBar(views, shown, hsTrocarVisao)}
@@ -76,7 +71,7 @@ export const trajectory = (project: CodeProjectState) => {
           : guard(
               [record, shown, filter],
               () => html`
-                ${VIEWS[shown].view(entradas, filter)}
+                ${VIEWS[shown](entradas, filter)}
                 ${shown === 'dur' ? nothing : html`<h3 class="fine">Todos os passos</h3>`}
                 ${hsFeedHtml(entradas, filter)}`,
             )

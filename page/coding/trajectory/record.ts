@@ -2,10 +2,10 @@ import type { EngineRoutes } from '../../../common/coding'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 import { askEngine } from '../engine'
-import { sessionStarts, toolEnds, turnEnds } from '../moments'
+import { toolEnds, turnEnds } from '../moments'
 import { activeProject, type CodeProjectState } from '../project'
 
-export type Trajectory = EngineRoutes['GET /api/trajectory']['answer']
+type Trajectory = EngineRoutes['GET /api/trajectory']['answer']
 
 declare module '../project' {
   interface CodeProjectState {
@@ -40,7 +40,6 @@ export const trajectoryOf = (project: CodeProjectState) => {
   return project.trajetoria
 }
 
-sessionStarts.on(project => void delete project.trajetoria)
 turnEnds.on(hsTrajCarregar)
 // Whoever watches the steps sees them come.
 toolEnds.on(project => {
