@@ -4,7 +4,7 @@ import { setLanguage } from '../kernel/language'
 import { saidIn } from './error'
 import { takeEvent } from './events'
 import { type CodeProjectState, newProject } from './project'
-import { contextBlock, wordsIn } from './prompt-text'
+import { contextBlock } from './prompt-text'
 import { sendCode, steer, stopTurn, turnEnded } from './turn'
 
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
@@ -89,9 +89,8 @@ test('what a knowledge base says stands before the person’s words, which can b
   void steer(project, 'De que cor?', true)
   await quiet()
   expect(asked[0]).toMatch(
-    /^\[Contexto da base de conhecimento "Marca" — .+\]\nAzul\.\n\n\[Pedido\]\nNova instrução: De que/,
+    /^\[Contexto da base de conhecimento "Marca" — .+\]\nAzul\.\n\n\[Pedido\]\nNova instrução: De que cor\?\n\nConsidere isso em relação .+\.$/,
   )
-  expect(wordsIn(asked[0])).toBe('De que cor?')
   expect(lastSaid(project)).toBe('Base "Marca" consultada — contexto injetado no prompt.')
 })
 
