@@ -8,15 +8,15 @@ import { onThreadChange } from '../threads/open'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
 import { activeThread, type Thread } from '../threads/thread'
-import { isLinkedHere, linkHere, NOT_CHOSEN, unlinkHere } from './links'
+import { isLinkedHere, linkHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
 import { nameOf } from './paths'
 
 /** What a linked folder holds, as far as it was read. */
 export interface Listing {
-  entries: WorkspaceEntry[]
+  entries?: WorkspaceEntry[]
   /** There is more than is listed. */
-  isCut: boolean
+  isCut?: boolean
   /** Why nothing is listed: a Portuguese text. */
   problem?: string
 }
@@ -31,11 +31,9 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ workspaceFiles: {}, workspaceExpandedPaths: {} }))
 
-const UNLINKED: Listing = { entries: [], isCut: false, problem: NOT_CHOSEN }
-
 /** What is known of the thread's folder. */
 export const listingOf = (thread: Thread): Listing | undefined =>
-  thread.folderPath ? (isLinkedHere(thread) ? state.workspaceFiles[thread.folderPath] : UNLINKED) : undefined
+  isLinkedHere(thread) ? state.workspaceFiles[thread.folderPath!] : { problem: NOT_CHOSEN }
 
 /** Reads a thread's folder anew, if it has one. */
 export const loadChatFolderFiles = async (thread = activeThread()) => {
@@ -46,16 +44,14 @@ export const loadChatFolderFiles = async (thread = activeThread()) => {
     const entries = await window.workspace.readTree(folderPath)
     files[folderPath] = { entries: entries.slice(0, MOST_ENTRIES), isCut: entries.length > MOST_ENTRIES }
   } catch (error) {
-    files[folderPath] = { entries: [], isCut: false, problem: (error as Error).message }
+    files[folderPath] = { problem: (error as Error).message }
   }
   redraw()
 }
 
-const onlyHere = (text: string) => tell(t(text))
-
 /** Lets the person link a folder of this computer to a thread: its model may then read the files and change them. */
 export const selectChatFolder = async (thread: Thread) => {
-  if (!window.workspace) return onlyHere('Escolher uma pasta só é possível no programa de desktop do Velmora.')
+  if (!window.workspace) return tell(t('Escolher uma pasta só é possível no programa de desktop do Velmora.'))
   const folder = await window.workspace.selectFolder()
   if (!folder || !state.threads.includes(thread)) return
   thread.folderPath = folder
@@ -73,7 +69,7 @@ export const selectChatFolder = async (thread: Thread) => {
 
 export const clearThreadFolder = (thread: Thread) => {
   thread.folderPath = null
-  unlinkHere(thread)
+  linkHere(thread, '')
   addLog(thread, 'file', 'Pasta desvinculada')
   void saveThread(thread)
 }
@@ -82,7 +78,7 @@ export const clearThreadFolder = (thread: Thread) => {
 export const createProjectFolder = async (thread: Thread) => {
   const { folderPath } = thread
   if (!folderPath || (window.workspace && !isLinkedHere(thread))) return selectChatFolder(thread)
-  if (!window.workspace) return onlyHere('Criar uma pasta só é possível no programa de desktop do Velmora.')
+  if (!window.workspace) return tell(t('Criar uma pasta só é possível no programa de desktop do Velmora.'))
   const typed = await vxPrompt(t('Nome da nova pasta:'))
   if (!typed) return
   const name = typed.trim().replace(/^[/\\]+|[/\\]+$/g, '')

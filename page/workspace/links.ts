@@ -29,9 +29,8 @@ const add = (more: Links) => {
   keep(keyNow(), JSON.stringify(links))
 }
 
+/** An empty folder unlinks it. */
 export const linkHere = ({ id }: Thread, folder: string) => add({ [id]: folder })
-
-export const unlinkHere = ({ id }: Thread) => add({ [id]: '' })
 
 export const isLinkedHere = ({ id, folderPath }: Thread) => !!folderPath && linksNow()[id] === folderPath
 

@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { promptField } from '../chat/prompt'
 import { conversationHead } from '../chat/screen'
 import { closeDrawers } from '../kernel/frame'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, iconButton, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -69,17 +69,15 @@ const tree = (thread: Thread) => {
   const listing = listingOf(thread)
   if (!window.workspace) return html`<p class="faint">Os arquivos aparecem no programa de desktop do Velmora.</p>`
   if (!listing) return nothing
-  const { entries, isCut, problem } = listing
+  const { entries = [], isCut, problem } = listing
   if (problem) return html`<p class="faint says-warn">${t(problem)}</p>`
   const rows = flattenWorkspaceTree(buildWorkspaceTree(thread.folderPath!, entries), state.workspaceExpandedPaths)
   return html`
     ${rows.length ? html`<ul>${repeat(rows, ({ path }) => path, row)}</ul>` : html`<p class="faint">Nenhum arquivo encontrado.</p>`}
     ${isCut ? html`<p class="faint">A pasta tem mais do que esta lista.</p>` : nothing}
-    <button
-      class="btn small"
-      title="Adicionar selecionados ao prompt como referência"
-      @click=${() => sendWorkspaceSelectionToPrompt(thread)}
-    >${icon('upload')}<span>Enviar ao prompt</span></button>`
+    ${wordButton(t('Enviar ao prompt'), () => sendWorkspaceSelectionToPrompt(thread), 'small', 'upload', {
+      title: t('Adicionar selecionados ao prompt como referência'),
+    })}`
 }
 
 /** The folder that the open thread is linked to. In a browser it only shows where there is one. */
@@ -104,7 +102,7 @@ export const workspacePanel = () => {
           </div>
           ${tree(thread)}`
         : html`<p class="faint">Nenhuma pasta vinculada.</p>
-          <button class="btn small" @click=${() => selectChatFolder(thread)}>${icon('folder-plus')}<span>Adicionar pasta</span></button>`
+          ${wordButton(t('Adicionar pasta'), () => selectChatFolder(thread), 'small', 'folder-plus')}`
     }
   </section>`
 }
