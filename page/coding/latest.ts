@@ -1,5 +1,6 @@
 import { parsed } from '../../common/json'
 import { keep, kept } from '../kernel/kept'
+import { redraw } from '../kernel/markup'
 
 /** A list of texts that this device keeps under a key: what was used last comes first, and stands there once. */
 export const latest = (key: string, most: number) => {
@@ -8,7 +9,10 @@ export const latest = (key: string, most: number) => {
     return Array.isArray(list) ? list.filter(one => typeof one === 'string') : []
   }
   const without = (text: string) => all().filter(one => one !== text)
-  const store = (list: string[]) => keep(key, JSON.stringify(list.slice(0, most)))
+  const store = (list: string[]) => {
+    keep(key, JSON.stringify(list.slice(0, most)))
+    redraw()
+  }
   return {
     all,
     add: (text: string) => store([text, ...without(text)]),

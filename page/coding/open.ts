@@ -25,8 +25,6 @@ export const findProject = async (pasta: string) => {
   }
 }
 
-const hasSessions = () => [...state.codeProjetos.values()].some(({ sessionId }) => sessionId)
-
 /** Shows a project, and begins it where it hasn't. All others go on. */
 export const codeAbrirPasta = async (pasta: string) => {
   state.codePasta = pasta
@@ -40,7 +38,8 @@ export const codeAbrirPasta = async (pasta: string) => {
   all.set(pasta, project)
   focusPrompt()
   // Whoever only looks at it ends no other project's session: its own begins with the next prompt.
-  const waits = !project.sessionId && project.mensagens.length > 0 && needsOther(project) && hasSessions()
+  const hasSessions = [...all.values()].some(({ sessionId }) => sessionId)
+  const waits = !project.sessionId && project.mensagens.length > 0 && needsOther(project) && hasSessions
   if (waits) {
     const text =
       'Este projeto usa outro canal: ele começa com o próximo pedido, e os outros projetos terão sessões novas.'

@@ -120,7 +120,7 @@ export const newProject = (pasta: string): CodeProjectState => ({
 export const activeProject = () => state.codeAssistido ?? state.codeProjetos.get(state.codePasta)
 
 export const projectOf = (sessionId?: string) =>
-  sessionId ? [...state.codeProjetos.values()].find(project => project.sessionId === sessionId) : undefined
+  [...state.codeProjetos.values()].find(project => project.sessionId === sessionId)
 
 /** Gives the person back what they wrote: where they write, or beside what they are writing there. */
 export const giveBack = (project: CodeProjectState, text = '') => {

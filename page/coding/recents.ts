@@ -1,4 +1,3 @@
-import { redraw } from '../kernel/markup'
 import { nameOf, names } from '../workspace/paths'
 import { latest } from './latest'
 
@@ -7,15 +6,9 @@ const recents = latest('vx_code_recentes', 10)
 /** The folders that were opened on this device, the latest first. */
 export const codeLerRecentes = recents.all
 
-export const codeGuardarRecente = (folder: string) => {
-  recents.add(folder)
-  redraw()
-}
+export const codeGuardarRecente = recents.add
 
-export const codeEsquecerRecente = (folder: string) => {
-  recents.remove(folder)
-  redraw()
-}
+export const codeEsquecerRecente = recents.remove
 
 /** A folder's own name. */
 export const codeNomeCurto = nameOf

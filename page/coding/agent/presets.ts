@@ -58,10 +58,9 @@ export const hsPresetsCustom = (): HarnessPreset[] => {
 }
 const hsPresetsCustomSalvar = (list: HarnessPreset[]) => keep(CUSTOM, JSON.stringify(list))
 
-const presetOf = (id: string | null) => [...HS_PRESETS_BUILTINS, ...hsPresetsCustom()].find(one => one.id === id)
-
 /** The one in use. */
-export const hsPresetObj = () => presetOf(kept(PRESET)) ?? HS_PRESETS_BUILTINS[0]
+export const hsPresetObj = () =>
+  [...HS_PRESETS_BUILTINS, ...hsPresetsCustom()].find(({ id }) => id === kept(PRESET)) ?? HS_PRESETS_BUILTINS[0]
 
 const tellPreset = () => {
   const { id, nome, tools, system } = hsPresetObj()

@@ -11,10 +11,8 @@ import { state } from '../../kernel/state'
 import { settingsTabs } from '../../settings/dialog'
 import { isThisDevice, revokeDevice } from '../device'
 
-const listDevices = async () => (await ask(listDeviceTokens, {})).tokens
-
 /** The machines whose agents use the account's models. */
-const devices = newSource('devices', listDevices)
+const devices = newSource('devices', async () => (await ask(listDeviceTokens, {})).tokens)
 
 const revoke = async ({ id, name }: Device) => {
   const question = t(

@@ -13,7 +13,6 @@ import { keepOpen, showEvent } from './present'
 /** The room may not have said yet who is in it. */
 const host = () => coopParticipant(state.coopSession?.meta.host)
 const hostName = () => host()?.name || t('Anfitrião')
-const isHostHere = () => host()?.online !== false
 
 /** A suggestion is at most so long. */
 export const LONGEST = 4000
@@ -34,7 +33,8 @@ const newWatched = ({ live, at, selfId }: Room) => {
       return [hostName(), project.name].filter(Boolean).join('/')
     },
     status: {
-      text: () => t(isHostHere() ? 'Assistindo à sessão do anfitrião…' : 'O anfitrião não está na sala agora.'),
+      text: () =>
+        t(host()?.online === false ? 'O anfitrião não está na sala agora.' : 'Assistindo à sessão do anfitrião…'),
       tone: 'carregando',
     },
   }
