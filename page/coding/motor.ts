@@ -80,5 +80,5 @@ export const codeEscolherModelo = (provedor: CodeProvider, motor = codeMotorEsco
   return [saved, standard].find(id => id && ids.includes(id)) ?? ids[0] ?? standard
 }
 
-export const chooseModel = (id: string, isLocal = state.codeUsandoLocal) =>
+export const chooseModel = (id: string, isLocal: boolean) =>
   keep(isLocal ? MODELO_LOCAL : `${MODELO}_${codeMotorEscolhido()}`, id)

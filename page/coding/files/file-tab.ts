@@ -1,13 +1,12 @@
 import { Text, Transaction } from '@codemirror/state'
 import { EditorView, lineNumbers } from '@codemirror/view'
-import { type EngineError, GONE, type ProjectFile } from '../../../common/coding'
+import { GONE, type ProjectFile } from '../../../common/coding'
 import { announce } from '../../kernel/announce'
 import { sure } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { askEngine, saidBy } from '../engine'
-import { saidIn } from '../error'
-import type { Notice } from '../message'
+import { saidIn, trouble } from '../error'
 import { filesChange } from '../moments'
 import type { CodeProjectState, CodeViewerTab } from '../project'
 import { codeNomeCurto } from '../recents'
@@ -156,9 +155,7 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
     compare(tab)
     filesChange.tell(project)
   } catch (error) {
-    const { message, words } = error as EngineError
-    const texto = 'Erro ao salvar: {motivo}'
-    const failed: Notice = { tipo: 'erro', texto, motivo: { message, words }, isAside: true }
+    const failed = { ...trouble(error as Error), texto: 'Erro ao salvar: {motivo}', isAside: true as const }
     tab.erro = () => saidIn(failed)
     project.mensagens.push(failed)
   } finally {
