@@ -23,6 +23,13 @@ accountState(() => {
   return { answers: ownAnswers, ownAnswers }
 })
 
+/** What somebody does with these answers, such as a form that is open. It goes with them, and is there again when they are. */
+export const amongAnswers = <T extends object>(name: string, begin: () => T) => {
+  const known = state.answers.get(name) ?? { value: begin() }
+  state.answers.set(name, known)
+  return known.value as T
+}
+
 /** Something that the page shows and the service knows. */
 export interface Source<T> {
   /**

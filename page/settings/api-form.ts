@@ -6,15 +6,10 @@ import { html, redraw } from '../kernel/markup'
 import { newWork, spins } from '../kernel/work'
 import { LLM_PRESETS } from '../models/presets'
 import { type ApiDraft, type ApiOwner, applyPreset, listedModels, standardModel } from './api-draft'
-
-interface Acts {
-  test: (form: ApiDraft, owner: ApiOwner) => unknown
-  save: (form: ApiDraft) => unknown
-  close: () => void
-}
+import { closeApi, opened, saveApi, testApi } from './api-editor'
 
 /** The form for one API, as its owner's needs are. */
-export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: Acts) => {
+export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
   const { every, shares, apis } = owner
   const { fields } = form
   const { kind, thinking = 'none' } = fields
@@ -30,7 +25,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
   }
   const models = listedModels(form)
   const title = every ? (form.edits ? t('Editar API') : t('Nova API')) : form.edits && (fields.label || form.edits)
-  return html`<form class="api-editor" role="listitem" @submit=${() => isBusy || save(form)}>
+  return html`<form class="api-editor" role="listitem" @submit=${() => isBusy || saveApi(form, owner)}>
     ${title ? html`<h4 class="cut">${title}</h4>` : ''}
     ${
       form.edits
@@ -56,7 +51,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
       />
     </label>
     <div class="row api-test">
-      <button class="btn" type="button" ?disabled=${isBusy} @click=${() => test(form, owner)}>
+      <button class="btn" type="button" ?disabled=${isBusy} @click=${() => testApi(form, owner)}>
         ${form.test.busy ? spins(true) : icon('plug')}Testar chave e buscar modelos
       </button>
       <span role="status" class=${form.test.said?.look}>${form.test.said?.text}</span>
@@ -159,7 +154,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner, { test, save, close }: 
       <button class="btn go" ?disabled=${isBusy}>
         ${spins(form.save.busy)}${every ? t('Salvar LLM') : t('Salvar API')}
       </button>
-      ${wordButton(t('Cancelar'), close, 'quiet')}
+      ${wordButton(t('Cancelar'), () => closeApi(opened(owner)), 'quiet')}
     </div>
   </form>`
 }

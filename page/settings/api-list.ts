@@ -10,7 +10,8 @@ import { modeloRefreshStatus, modeloUpdateBadge } from '../models/badges'
 import { invalidateUserFeatures } from '../models/features'
 import { catalogoModelIds } from '../models/registry'
 import type { ApiOwner } from './api-draft'
-import { newApiEditor } from './api-editor'
+import { openApi, opened } from './api-editor'
+import { apiForm } from './api-form'
 
 /** The names of those whose list of models changed and whose owner hasn't seen it. */
 export const changedApis = (apis: ModelProvider[]) =>
@@ -30,8 +31,6 @@ export const apiFacts = (record: ModelProvider, own = '') => {
 
 /** The APIs of one owner, with the form in the place of the one that is being edited. */
 export const newApiList = (owner: ApiOwner) => {
-  const editor = newApiEditor(owner)
-
   const remove = async ({ id }: ModelProvider) => {
     if (!(await sure(owner.removal(id), t('Remover'), true))) return
     if (!(await attempt(() => owner.ask(owner.routes.remove, { id })))) return
@@ -48,7 +47,7 @@ export const newApiList = (owner: ApiOwner) => {
 
   const edit = (record?: ModelProvider) => {
     if (record?.modelUpdate?.unread) seen(record)
-    editor.open(record)
+    openApi(owner, record)
   }
 
   const row = (record: ModelProvider) => html`<div class="api ${record.active === false ? 'off' : ''}" role="listitem">
@@ -71,16 +70,15 @@ export const newApiList = (owner: ApiOwner) => {
 
   return {
     edit,
-    close: editor.close,
     /** Without the list, which may still come, one can already be added. */
     view(apis?: ModelProvider[]) {
-      const { edits } = editor
+      const { form } = opened(owner)
       const x = changedApis(apis ?? [])
       const items: { key: string; record?: ModelProvider }[] = (apis ?? []).map(record => ({
-        key: record.id === edits ? 'editor' : `api ${record.id}`,
+        key: record.id === form?.edits ? 'editor' : `api ${record.id}`,
         record,
       }))
-      if (edits !== undefined && !items.some(one => one.key === 'editor')) items.push({ key: 'editor' })
+      if (form && !items.some(one => one.key === 'editor')) items.push({ key: 'editor' })
       return html`
         ${
           x &&
@@ -92,16 +90,16 @@ export const newApiList = (owner: ApiOwner) => {
           ${repeat(
             items,
             one => one.key,
-            one => (one.key === 'editor' ? editor.view() : row(one.record!)),
+            one => (one.key === 'editor' ? apiForm(form!, owner) : row(one.record!)),
           )}
         </div>
         ${!apis || items.length ? '' : html`<p class="muted api-none">Nenhuma API cadastrada ainda.</p>`}
         ${
-          edits === undefined
-            ? html`<p class="api-add">
+          form
+            ? ''
+            : html`<p class="api-add">
                 ${wordButton(t('Adicionar API'), () => edit(), '', 'plus')}
               </p>`
-            : ''
         }`
     },
   }

@@ -6,16 +6,6 @@ import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 
-/** Answers whether another role showed when it was asked last: a form that was opened there is about something else. */
-export const newWatch = () => {
-  let before = state.answers
-  return () => {
-    const isOther = before !== state.answers
-    before = state.answers
-    return isOther
-  }
-}
-
 /** While a SuperAdmin looks at the program as somebody else, nothing is changed: it would land in their own scope. */
 export const refuseWhileLooking = () => {
   if (state.viewAs) {

@@ -1,6 +1,6 @@
 import { changedIn } from '../../../common/saved'
+import { amongAnswers } from '../../account/source'
 import { t } from '../../kernel/language'
-import { state } from '../../kernel/state'
 import { newWork, workLine } from '../../kernel/work'
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
@@ -35,13 +35,8 @@ export const newEdited = <T extends object>() => {
 }
 export type Edited<T extends object> = ReturnType<typeof newEdited<T>>
 
-/** The same for what outlasts a look at another part of the console. With the answers it goes. */
-export const editedAs = <T extends object>(name: string): Edited<T> => {
-  const all = state.answers
-  const known = all.get(`edited/${name}`) ?? { value: newEdited<T>() }
-  all.set(`edited/${name}`, known)
-  return known.value as Edited<T>
-}
+/** The same for what outlasts a look at another part of the console. */
+export const editedAs = <T extends object>(name: string): Edited<T> => amongAnswers(`edited/${name}`, newEdited<T>)
 
 /** How saving it goes, beside its button. What was typed meanwhile isn't saved. */
 export const savingLine = ({ work, isTyped }: Edited<object>) => {

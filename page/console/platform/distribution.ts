@@ -2,13 +2,12 @@ import { readDistribution, saveDistribution } from '../../../common/console/plat
 import { newLine } from '../../../common/line'
 import type { DistributedServer } from '../../../common/mcp/servers'
 import { ask } from '../../account/ask'
-import { newSource } from '../../account/source'
+import { amongAnswers, newSource } from '../../account/source'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { ownState } from '../../kernel/state'
 import { mcpParseJsonConfig } from '../../mcp/servers/recipe'
-import { change, newWatch } from '../company/change'
+import { change } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
 import { type Fields, fieldsOf, placed, serverOf, withRecipe } from './distributed'
 
@@ -30,27 +29,21 @@ export interface ServerForm {
   isSaving?: boolean
 }
 
-export const chosen = ownState('distribution', () => ({
-  /** The organisation that a SuperAdmin chose; empty for their own. Seen as somebody else, it waits. */
-  orgId: '',
-  form: null as ServerForm | null,
-  /** Whom the recommended servers go to at a click. */
-  scope: 'global' as Scope,
-}))
+export const chosen = () =>
+  amongAnswers('distributing', () => ({
+    /** The organisation that a SuperAdmin chose; empty for their own. */
+    orgId: '',
+    form: null as ServerForm | null,
+    /** Whom the recommended servers go to at a click. */
+    scope: 'global' as Scope,
+  }))
 
-export const distribution = newSource('distribution', () => ask(readDistribution, viewedScope(chosen.orgId)))
-
-const isOther = newWatch()
-
-export const enterDistribution = () => {
-  if (isOther()) chosen.form = null
-  return distribution.load()
-}
+export const distribution = newSource('distribution', () => ask(readDistribution, viewedScope(chosen().orgId)))
 
 const NEW: Fields = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
 
 export const mcpAdmEditar = (scope: Scope, server?: DistributedServer) => {
-  chosen.form = {
+  chosen().form = {
     scope,
     server,
     mode: server ? 'campos' : 'json',
@@ -62,14 +55,15 @@ export const mcpAdmEditar = (scope: Scope, server?: DistributedServer) => {
 }
 
 export const mcpAdmCancelarEd = () => {
-  chosen.form = null
+  chosen().form = null
   redraw()
 }
 
 export const mcpAdmTrocarOrg = () => {
-  chosen.form = null
+  const now = chosen()
+  now.form = null
   // Whoever gives a server before the answer comes gives it to the one that they chose.
-  distribution.value = { ...distribution.value!, orgId: chosen.orgId || null, org: [] }
+  distribution.value = { ...distribution.value!, orgId: now.orgId || null, org: [] }
   return distribution.load()
 }
 
@@ -120,13 +114,14 @@ export const mcpAdmSalvar = async (form: ServerForm) => {
     const { message } = error as Error
     return coopToast(form.mode === 'json' ? `MCP: ${message}` : message)
   }
+  const now = chosen()
   form.isSaving = true
   redraw()
   const isDone = await mcpAdmGravar(form.scope, changed)
   form.isSaving = false
-  if (isDone && chosen.form === form) chosen.form = null
+  if (isDone && now.form === form) now.form = null
   redraw()
 }
 
 /** Whoever runs one organisation gives to its people alone. */
-export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? chosen.scope : 'org')
+export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? chosen().scope : 'org')

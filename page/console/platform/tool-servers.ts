@@ -15,7 +15,6 @@ import { placed, without } from './distributed'
 import {
   chosen,
   distribution,
-  enterDistribution,
   mcpAdmCatEscopoEfetivo,
   mcpAdmEditar,
   mcpAdmGravar,
@@ -46,7 +45,7 @@ const serverRow = (scope: Scope, server: DistributedServer) => {
 }
 
 const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
-  const form = chosen.form
+  const { form } = chosen()
   return html`<section class="console-card distributed">
     ${title}
     ${list.length ? html`<ul>${list.map(server => serverRow(scope, server))}</ul>` : html`<p class="faint">Nada distribuído ainda.</p>`}
@@ -58,13 +57,16 @@ const section = (scope: Scope, list: DistributedServer[], title: unknown) => {
   </section>`
 }
 
-const companies = ({ orgId }: Distribution) => html`<label class="row">
-  Empresa:
-  <select class="field" ${bound(chosen, 'orgId', mcpAdmTrocarOrg)}>
-    ${option(chosen.orgId, '', orgId || chosen.orgId ? t('(minha empresa)') : t('(minha empresa — nenhuma)'))}
-    ${organisations.value?.map(one => option(chosen.orgId, one.orgId, one.name))}
-  </select>
-</label>`
+const companies = ({ orgId }: Distribution) => {
+  const now = chosen()
+  return html`<label class="row">
+    Empresa:
+    <select class="field" ${bound(now, 'orgId', mcpAdmTrocarOrg)}>
+      ${option(now.orgId, '', orgId || now.orgId ? t('(minha empresa)') : t('(minha empresa — nenhuma)'))}
+      ${organisations.value?.map(one => option(now.orgId, one.orgId, one.name))}
+    </select>
+  </label>`
+}
 
 const organisationSection = (all: Distribution) => {
   const title = html`
@@ -80,7 +82,7 @@ const organisationSection = (all: Distribution) => {
 const catalogue = (all: Distribution) => {
   const scope = mcpAdmCatEscopoEfetivo()
   const choose = (next: Scope) => {
-    chosen.scope = next
+    chosen().scope = next
     redraw()
   }
   const give = ({ nome, desc, url }: CatalogueEntry) =>
@@ -112,7 +114,7 @@ consoleTabs.add({
   label: 'MCP',
   icon: 'plug',
   order: 60,
-  enter: () => Promise.all([enterDistribution(), seesPlatform() && organisations.load()]),
+  enter: () => Promise.all([distribution.load(), seesPlatform() && organisations.load()]),
   view: () => html`
     <header class="row console-head">
       <h2>MCP</h2>

@@ -10,7 +10,7 @@ import { state } from '../../kernel/state'
 import { apiDirectory } from '../../models/directory'
 import { onCatalogo } from '../../models/providers'
 import { apiFacts, newApiList } from '../../settings/api-list'
-import { change, newWatch } from '../company/change'
+import { change } from '../company/change'
 import { seesPlatform, viewedScope } from '../company/role'
 import { choicesByMode, modeTable } from './modes'
 
@@ -54,12 +54,7 @@ onCatalogo(async registry => {
   redraw()
 })
 
-const isOther = newWatch()
-
-export const enterApis = () => {
-  if (isOther()) list.close()
-  return Promise.all([apis.load(), choicesByMode.load()])
-}
+export const enterApis = () => Promise.all([apis.load(), choicesByMode.load()])
 
 const lent = (inherited: ModelProvider[]) => html`
   <header class="console-part">
