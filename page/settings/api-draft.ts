@@ -28,37 +28,22 @@ export interface ApiOwner {
   end?: (record: ModelProvider) => unknown
 }
 
-/** The fields of an API: its models between commas, as typed, and a key that the service never tells again. */
-const fieldsOf = ({
-  id = '',
-  label = '',
-  kind = 'chat',
-  protocol,
-  baseUrl = '',
-  models,
-  defaultModel = '',
-  vision = false,
-  visionModel = '',
-  thinking,
-  nativeSearch = false,
-  active = true,
-  shared = false,
-}: Partial<ModelProvider>) => ({
-  id,
-  label,
-  kind,
-  protocol: protocol === 'wan-dashscope' ? protocol : ('openai-image' as const),
-  baseUrl,
-  models: catalogoModelIds(models).join(', '),
-  defaultModel,
-  vision,
-  visionModel,
+/** The fields of an API: its models between commas, as typed, and a key that the service never tells again. What isn't there is left to the service. */
+const fieldsOf = (record: Partial<ModelProvider>) => ({
+  id: '',
+  label: '',
+  kind: 'chat' as const,
+  baseUrl: '',
+  defaultModel: '',
+  vision: false,
+  visionModel: '',
+  nativeSearch: false,
+  active: true,
+  shared: false,
+  ...record,
+  protocol: record.protocol === 'wan-dashscope' ? record.protocol : ('openai-image' as const),
+  models: catalogoModelIds(record.models).join(', '),
   apiKey: '',
-  // Left to the service until somebody chooses.
-  thinking,
-  nativeSearch,
-  active,
-  shared,
 })
 
 /** What stands in an open form. Only the person changes it: news of the registry don't touch it. */
