@@ -1,6 +1,6 @@
 import './gate.css'
 import { brand, frame } from '../kernel/frame'
-import { icon, spinner } from '../kernel/icon'
+import { icon, iconButton, spinner } from '../kernel/icon'
 import { i18nSavePref, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -20,7 +20,7 @@ import { applyLocale, localeChoice } from './locale'
 import { loginSuccess, setSession } from './session'
 import { fbAuthErrorMsg, fbLogin, fbRegister, fbToAppUser } from './user'
 
-export const isValidEmail = (text: string) => /^[^\s@]+@[^\s@.][^\s@]*\.[^\s@]+$/.test(text.trim())
+const isValidEmail = (text: string) => /^[^\s@]+@[^\s@.][^\s@]*\.[^\s@]+$/.test(text.trim())
 
 /** What is wrong with what somebody typed for an account of their own, if anything. */
 export const wrongIn = (email: string, password: string, again: string) => {
@@ -203,11 +203,13 @@ const secret = (name: string, hint: string, complete: string, input?: (event: Ev
   const toggle = () => set({ seen: seen ? state.gate.seen.filter(one => one !== name) : [...state.gate.seen, name] })
   return html`<span class="secret">
     <input class="field" id="gate-${name}" name=${name} type=${seen ? 'text' : 'password'} placeholder=${hint} autocomplete=${complete} @input=${input} />
-    <button class="icon" type="button" title="Mostrar ou ocultar a senha" aria-label="Mostrar ou ocultar a senha" aria-pressed=${seen} @click=${toggle}>
-      ${icon(seen ? 'eye-off' : 'eye')}
-    </button>
+    ${iconButton(seen ? 'eye-off' : 'eye', t('Mostrar ou ocultar a senha'), toggle, { pressed: seen })}
   </span>`
 }
+
+const email = () => html`
+  <label for="gate-email">E-mail</label>
+  <input class="field" id="gate-email" name="email" type="email" placeholder="voce@exemplo.com" autocomplete="username" />`
 
 const submit = (label: string) => html`
   <button class="btn go" ?disabled=${!!state.gate.busy}>
@@ -221,21 +223,18 @@ const steps: Record<Step, () => unknown> = {
   authLogin: () => html`<form novalidate @submit=${doLogin}>
     ${brand()}
     <p class="tagline">Sua IA criativa local</p>
-    ${messages()}
-    <label for="gate-email">E-mail</label>
-    <input class="field" id="gate-email" name="email" type="email" placeholder="voce@exemplo.com" autocomplete="username" />
+    ${messages()} ${email()}
     <label for="gate-password">Senha</label>
     ${secret('password', '••••••••', 'current-password')} ${submit(t('Entrar'))}
     <p class="minor other">
-      <span>Não tem conta?</span> <button class="link" type="button" @click=${() => showAuthStep('authRegister')}>Criar conta</button>
+      Não tem conta? <button class="link" type="button" @click=${() => showAuthStep('authRegister')}>Criar conta</button>
     </p>
   </form>`,
   authRegister: () => html`<form novalidate @submit=${doRegister}>
     ${back('authLogin')} ${messages()}
     <label for="gate-name">Nome</label>
     <input class="field" id="gate-name" name="name" placeholder="Seu nome" autocomplete="name" />
-    <label for="gate-email">E-mail</label>
-    <input class="field" id="gate-email" name="email" type="email" placeholder="voce@exemplo.com" autocomplete="username" />
+    ${email()}
     <label for="gate-password">Senha</label>
     ${secret('password', t('Mínimo 8 caracteres'), 'new-password', event =>
       set({ strength: pwdStrength((event.target as HTMLInputElement).value) }),
@@ -248,7 +247,7 @@ const steps: Record<Step, () => unknown> = {
     ${localeChoice(chooseLocale)}
     ${submit(t('Criar conta'))}
     <p class="minor other">
-      <span>Já tem conta?</span> <button class="link" type="button" @click=${() => showAuthStep('authLogin')}>Entrar</button>
+      Já tem conta? <button class="link" type="button" @click=${() => showAuthStep('authLogin')}>Entrar</button>
     </p>
   </form>`,
   authVerify: () => {
