@@ -41,6 +41,8 @@ export interface Source<T> {
   readonly failure: string | undefined
   /** Asks anew. What was known stays until then, so that nothing jumps. */
   load(): Promise<void>
+  /** Asks where nobody has yet. */
+  need(): void
   /** What `draw` makes of the answer. Until there is one, its place says that it waits, or what went wrong. */
   view(draw: (value: T) => unknown, waits?: string): unknown
 }
@@ -77,6 +79,9 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
       if (state.answers !== all || all.get(name) !== mine) return
       all.set(name, answer)
       redraw()
+    },
+    need() {
+      if (!now()) void source.load()
     },
     view(draw, waits = t('Carregando...')) {
       const { value, failure } = now() ?? {}

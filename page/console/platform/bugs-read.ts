@@ -15,12 +15,7 @@ const Bug = v.object({
   ts: v.fallback(v.number(), 0),
   status: v.fallback(v.picklist(['aberto', 'resolvido']), 'aberto'),
 })
-export interface Bug extends v.InferOutput<typeof Bug> {
-  id: string
-  /** Null when there is none; undefined until somebody looks, since it weighs more than all the rest. */
-  img?: string | null
-  failed?: boolean
-}
+export type Bug = v.InferOutput<typeof Bug> & { id: string }
 
 const MOST = 200
 
@@ -51,6 +46,7 @@ export const readBugs = async (): Promise<Bug[]> => {
 /** Nothing else is shown as a picture. */
 const PICTURE = /^data:image\/(?:png|jpe?g|webp|gif);base64,[A-Za-z0-9+/]+={0,2}$/
 
+/** It weighs more than all the rest. Null when there is none. */
 export const readPicture = async (id: string) => {
   const { live, at } = await reader()
   const img = (await live.get(at(`${id}/img`))).val()

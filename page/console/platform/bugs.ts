@@ -1,5 +1,5 @@
 import './bugs.css'
-import { newSource, type Source } from '../../account/source'
+import { newSource } from '../../account/source'
 import { openDialog, sure } from '../../kernel/dialog'
 import { icon, rowAction, wordButton } from '../../kernel/icon'
 import { fmtDateTime, t } from '../../kernel/language'
@@ -9,23 +9,7 @@ import { coopToast } from '../../kernel/notice'
 import { platformParts } from '../company/tabs'
 import { type Bug, readBugs, readPicture, removeBug, writeStatus } from './bugs-read'
 
-/** Pictures that were seen are there at the next visit. */
-const bugs: Source<Bug[]> = newSource('bugs', async () => {
-  const seen = new Map(bugs.value?.map(({ id, img }) => [id, img]))
-  return (await readBugs()).map(bug => ({ ...bug, img: seen.get(bug.id) }))
-})
-
-const seen = async (bug: Bug) => {
-  bug.img = null
-  bug.failed = false
-  try {
-    bug.img = await readPicture(bug.id)
-  } catch {
-    // The card offers to try again.
-    bug.failed = true
-  }
-  redraw()
-}
+const bugs = newSource('bugs', readBugs)
 
 const bugVerImagem = (img: string) => {
   const leave = openDialog({
@@ -35,13 +19,11 @@ const bugVerImagem = (img: string) => {
   })
 }
 
-const picture = (bug: Bug) => {
-  const { img, failed } = bug
-  if (img === undefined) void seen(bug)
-  if (img)
-    return html`<button title="Ver imagem" aria-label="Ver imagem" @click=${() => bugVerImagem(img)}><img src=${img} alt="" /></button>`
-  if (failed) return wordButton(t('Tentar novamente'), () => seen(bug), 'small quiet')
-  return ''
+const picture = (id: string) => {
+  const { value: img, failure, load, need } = newSource(`bug/${id}`, () => readPicture(id))
+  need()
+  if (img) return html`<button title="Ver imagem" @click=${() => bugVerImagem(img)}><img src=${img} alt="" /></button>`
+  return failure ? wordButton(t('Tentar novamente'), load, 'small quiet') : ''
 }
 
 /** Changes a report where it lies, and shows what lies there then. */
@@ -68,7 +50,7 @@ const remove = async ({ id }: Bug) => {
 }
 
 const card = (bug: Bug) => {
-  const { email, uid, msg, lang, ua, ts, status } = bug
+  const { id, email, uid, msg, lang, ua, ts, status } = bug
   const who = email || uid || '—'
   const isOpen = status === 'aberto'
   return html`<li class="console-card ${isOpen ? '' : 'settled'}">
@@ -82,7 +64,7 @@ const card = (bug: Bug) => {
     <div class="bug-told">
       ${msg ? html`<p>${msg}</p>` : ''} ${ua ? html`<small>${ua}</small>` : ''}
     </div>
-    <div class="bug-shot" ${whenNear(() => picture(bug), false)}></div>
+    <div class="bug-shot" ${whenNear(() => picture(id), false)}></div>
   </li>`
 }
 
