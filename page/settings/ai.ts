@@ -1,12 +1,10 @@
 import { edition } from '../account/settings'
-import { html, redraw } from '../kernel/markup'
+import { html } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { ownState } from '../kernel/state'
 import { apiDirectory } from '../models/directory'
-import { loadUserFeatures } from '../models/features'
 import { ownApis, settingsApiEdit } from './apis'
 import { openSettingsModal, settingsTabs } from './dialog'
-import { modeRows } from './modes'
+import { features, modeRows } from './modes'
 import { own } from './own-apis'
 
 declare module '../kernel/services' {
@@ -27,9 +25,6 @@ if (edition.backend) {
   }
 }
 
-/** Whether the account's features were asked for and didn't come. */
-const features = ownState('features', () => ({ missing: false }))
-
 settingsTabs.add({
   name: 'ia',
   label: 'IA',
@@ -37,11 +32,9 @@ settingsTabs.add({
   icon: 'sparkles',
   // Without a backend there is only the local server.
   when: () => !!edition.backend,
-  async onShow() {
+  onShow() {
     void own.load()
-    features.missing = false
-    features.missing = !(await loadUserFeatures())
-    redraw()
+    void features.load()
   },
   view: () => html`
     <h3>Minhas APIs</h3>
@@ -54,5 +47,5 @@ settingsTabs.add({
     <p class="muted settings-note">
       Escolha qual IA roda cada tipo de tarefa. Se ficar no padrão, vale o que a sua equipe definiu (ou a primeira API ativa).
     </p>
-    ${modeRows(features.missing)}`,
+    ${modeRows()}`,
 })

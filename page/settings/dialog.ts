@@ -41,28 +41,24 @@ const current = () => shownTabs().find(tab => tab.name === own.settingsTab) ?? s
 /** Whether somebody looks at this tab now. */
 export const settingsTabShows = (id: string) => leave !== null && current().name === id
 
-/** On a phone, the tabs are a row that goes on out of sight. */
-const showTab = (behavior?: ScrollBehavior) =>
-  document.querySelector('.settings-tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'center', behavior })
-
-export const switchSettingsTab = (id: string) => {
-  own.settingsTab = id
+const show = (tab: string, behavior?: ScrollBehavior) => {
+  own.settingsTab = tab
   current().onShow?.()
   redraw(() => {
     document.querySelector('.settings-tab')?.scrollTo(0, 0)
-    showTab('smooth')
+    // On a phone, the tabs are a row that goes on out of sight.
+    document.querySelector('.settings-tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'center', behavior })
   })
 }
 
+export const switchSettingsTab = (id: string) => show(id, 'smooth')
+
 export const closeSettingsModal = () => leave?.()
 
-export const openSettingsModal = (tab?: string) => {
-  if (tab) own.settingsTab = tab
-  redraw(() => showTab())
+export const openSettingsModal = (tab = own.settingsTab) => {
   void services.models?.loadUserFeatures()
-  current().onShow?.()
-  if (leave) return redraw()
-  leave = openDialog({
+  show(tab)
+  leave ??= openDialog({
     get title() {
       return t('Configurações')
     },

@@ -1,12 +1,12 @@
 import { type AiMode, type AiModeChoice, type Choices, saveChoices } from '../../common/models'
-import { ask } from '../account/ask'
-import { newAttempts } from '../account/source'
-import { icon } from '../kernel/icon'
+import { ask, offline } from '../account/ask'
+import { newAttempts, newSource } from '../account/source'
+import { spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
-import { invalidateUserFeatures } from '../models/features'
+import { invalidateUserFeatures, loadUserFeatures } from '../models/features'
 import { aiModes, inheritedAiMode } from '../models/modes'
 import { modePicks } from './mode-picks'
 
@@ -50,9 +50,14 @@ const row = (mode: (typeof aiModes.rows)[number]) => {
   return html`<div class="mode-row ${model ? '' : 'plain'}"><span>${t(mode.label)}</span>${api}${model}</div>`
 }
 
-export const modeRows = (unreachable: boolean) => {
+/** What the account may use has an old answer until the next one comes. */
+export const features = newSource('features', async () => {
+  if (!(await loadUserFeatures())) throw offline()
+})
+
+export const modeRows = () => {
   if (state.providersRegistroCarregado) return html`<div class="mode-rows">${aiModes.rows.map(row)}</div>`
-  return unreachable
-    ? html`<p class="says-bad">Falha de conexão. Verifique sua internet.</p>`
-    : html`<p class="muted row mode-wait">${icon('loader-circle', 'ic-spin')}</p>`
+  return features.failure
+    ? html`<p class="says-bad">${features.failure}</p>`
+    : html`<p class="muted row mode-wait">${spinner()}</p>`
 }
