@@ -3,7 +3,7 @@ import { i18nLocale, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 
 /** Whether the service can learn this API's models by itself. */
-export const discoverySuportado = (record: ModelProvider) => record.protocol !== 'wan-dashscope'
+const discoverySuportado = (record: ModelProvider) => record.protocol !== 'wan-dashscope'
 
 const moment = (time?: number) =>
   time ? new Date(time).toLocaleString(i18nLocale(), { dateStyle: 'short', timeStyle: 'short' }) : '—'

@@ -124,7 +124,7 @@ const filterBar = (orgId: string | null) => {
       ${option(status, 'todos', t('Todos os status'))} ${option(status, 'ativo', t('Ativos'))}
       ${option(status, 'desativado', t('Desativados'))}
     </select>
-    <button class="btn go" title="Convidar membro" aria-label="Convidar membro" @click=${() => openInvitePanel(orgId)}>
+    <button class="btn go" title="Convidar membro" @click=${() => openInvitePanel(orgId)}>
       ${icon('user-plus')}<span>Convidar membro</span>
     </button>
   </div>`

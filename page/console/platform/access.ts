@@ -38,9 +38,7 @@ const columns = Object.entries(COLUMNS) as [Column, string][]
 
 const defaults = ({ roleFeatures, features }: NonNullable<typeof roles.value>) => {
   const form = editedAs<Record<Column, Switches>>('role-features')
-  const all = form.over(
-    Object.fromEntries(columns.map(([role]) => [role, roleFeatures[role] ?? {}])) as Record<Column, Switches>,
-  )
+  const all = form.over({ member: {}, domestic: {}, orgadmin: {}, ...roleFeatures })
   const submit = () =>
     save(roles, form, t('✓ Salvo.'), async sent => {
       for (const [role] of columns) {

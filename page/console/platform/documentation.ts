@@ -5,7 +5,7 @@ import { readDocumentation } from '../../../common/console/platform'
 import { fetchRoute, refusalText } from '../../account/ask'
 import { newSource } from '../../account/source'
 import { previewFrame } from '../../chat/preview'
-import { icon } from '../../kernel/icon'
+import { spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { state } from '../../kernel/state'
@@ -41,7 +41,7 @@ platformParts.add({
       const page = framed(text)
       // The page covers the line once it is there.
       return html`<div class="console-card documentation">
-        <p class="row console-wait" aria-hidden="true">${icon('loader-circle', 'ic-spin')} Carregando...</p>
+        <p class="row console-wait" aria-hidden="true">${spinner()} Carregando...</p>
         ${keyed(page, previewFrame(page, false))}
       </div>`
     }),

@@ -2,7 +2,7 @@ import type { KnowledgeDocument, KnowledgeStatus } from '../../../common/knowled
 import { attempt } from '../../account/source'
 import { tell } from '../../kernel/dialog'
 import { bound, option, pickedFile } from '../../kernel/fields'
-import { icon, iconButton, rowAction } from '../../kernel/icon'
+import { icon, iconButton, rowAction, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longRows } from '../../kernel/long-lists'
 import { html, redraw } from '../../kernel/markup'
@@ -120,7 +120,7 @@ export const organisationBase = (added: () => unknown) => {
         ? problem(t('Falha ao carregar: ') + failure, () => loadBase(base))
         : status
           ? documents(projectId, status)
-          : html`<p class="row console-wait">${icon('loader-circle', 'ic-spin')} Carregando...</p>`
+          : html`<p class="row console-wait">${spinner()} Carregando...</p>`
     }
   </section>`
 }
