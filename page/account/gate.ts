@@ -1,6 +1,6 @@
 import './gate.css'
 import { brand, frame } from '../kernel/frame'
-import { icon, iconButton, spinner } from '../kernel/icon'
+import { iconButton, spinner, wordButton } from '../kernel/icon'
 import { i18nSavePref, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -216,8 +216,7 @@ const submit = (label: string) => html`
     ${state.gate.busy ? html`${spinner()} ${state.gate.busy}` : label}
   </button>`
 
-const back = (step: Step) => html`
-  <button class="btn quiet small back" type="button" @click=${() => showAuthStep(step)}>${icon('arrow-left')} Voltar</button>`
+const back = (step: Step) => wordButton(t('Voltar'), () => showAuthStep(step), 'quiet small back', 'arrow-left')
 
 const steps: Record<Step, () => unknown> = {
   authLogin: () => html`<form novalidate @submit=${doLogin}>
@@ -268,7 +267,7 @@ const steps: Record<Step, () => unknown> = {
         )}
       </div>
       ${submit(t('Verificar'))}
-      <button class="btn quiet" type="button" @click=${resendCode}>Reenviar código</button>
+      ${wordButton(t('Reenviar código'), resendCode, 'quiet')}
     </form>`
   },
 }
@@ -276,7 +275,7 @@ const steps: Record<Step, () => unknown> = {
 /** Shows once the page has waited for long, whatever for. An app on a phone's home screen has no other way to reload. */
 const late = () => html`<div class="late">
   <p>Isto está demorando mais que o normal. Verifique sua internet e feche outras janelas do Velmora.</p>
-  <button class="btn" @click=${() => location.reload()}>Recarregar a página</button>
+  ${wordButton(t('Recarregar a página'), () => location.reload())}
 </div>`
 
 const cover = () => {

@@ -1,6 +1,6 @@
 import { newLine } from '../../common/line'
 import { tell } from '../kernel/dialog'
-import { icon, spinner } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { accountState, state } from '../kernel/state'
@@ -49,7 +49,7 @@ export interface Source<T> {
 
 export const failureBox = (text: string, again?: () => unknown) => html`<div class="row console-error" role="alert">
   ${icon('triangle-alert')}<span>${text}</span>
-  ${again ? html`<button class="btn small" type="button" @click=${again}>Tentar novamente</button>` : nothing}
+  ${again ? wordButton(t('Tentar novamente'), again, 'small') : nothing}
 </div>`
 
 /** `name` is its own among all sources. */

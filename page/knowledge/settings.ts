@@ -32,7 +32,7 @@ settingsTabs.add({
   onShow: () => void loadProjects(),
   view: () => html`
     <h3>Meus projetos de conhecimento</h3>
-    <p class="muted settings-note">
+    <p>
       Organize sua base pessoal em projetos. Os documentos entram pelo painel de arquivos do chat: ao anexar um arquivo, escolha enviar para a base do projeto.
     </p>
     ${state.kbFailure ? problem(t('Erro: ') + state.kbFailure, loadProjects) : nothing}

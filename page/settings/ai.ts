@@ -38,13 +38,13 @@ settingsTabs.add({
   },
   view: () => html`
     <h3>Minhas APIs</h3>
-    <p class="muted settings-note">
+    <p>
       Cadastre as suas próprias chaves de IA (OpenAI, DeepSeek, OpenRouter, Gemini...). A chave fica guardada cifrada no servidor — nunca no navegador — e cada API ativa entra no seletor de IA do chat.
     </p>
     ${ownApis()}
     ${apiDirectory('settings-fold')}
     <h3>IA por modo</h3>
-    <p class="muted settings-note">
+    <p>
       Escolha qual IA roda cada tipo de tarefa. Se ficar no padrão, vale o que a sua equipe definiu (ou a primeira API ativa).
     </p>
     ${modeRows()}`,

@@ -59,13 +59,13 @@ settingsTabs.add({
   onShow: () => form.work.forget(),
   view: () => html`
     <h3>Canal privado (Qwen Local)</h3>
-    <p class="muted settings-note">
+    <p>
       Conecte a um servidor <strong>Ollama</strong> rodando o Qwen na rede da sua empresa. Quando você escolher
       <strong>${localChannel().name}</strong> no seletor de IA, as mensagens vão <strong>direto</strong> para esse servidor — nunca
       passam pela nuvem. Só funciona quando você está na mesma rede que o servidor.
     </p>
     <h3><label for="localLlmUrlInput">Endereço do servidor local</label></h3>
-    <p class="muted settings-note">
+    <p>
       <code>http://192.168.1.10:11434</code>
       — o IP do Mac na rede e a porta do Ollama (padrão 11434). Este endereço fica só neste dispositivo.
     </p>

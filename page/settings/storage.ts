@@ -44,12 +44,12 @@ settingsTabs.add({
   view: () => html`
     <h3>Armazenamento</h3>
     <div class="space-box">${bar()}</div>
-    <p class="muted settings-note">Dados guardados no navegador. Limpar os dados do site apaga tudo.</p>
+    <p>Dados guardados no navegador. Limpar os dados do site apaga tudo.</p>
     ${wordButton(t('Atualizar'), refreshStorageInfo, '', 'refresh-cw')}
     ${
       fbAuthAvailable() && !state.currentUser?.guest
         ? html`<h3>Limpar cache local</h3>
-            <p class="muted settings-note">
+            <p>
               Descarta a cópia deste aparelho e baixa tudo de novo da nuvem. Nada é perdido — o Modo Cofre e os anexos ficam intactos.
             </p>
             <button class="btn" type="button" ?disabled=${clearing.busy || wiping.busy} @click=${confirmClearLocalCache}>
@@ -58,7 +58,7 @@ settingsTabs.add({
         : ''
     }
     <h3>Apagar todos os dados</h3>
-    <p class="muted settings-note">
+    <p>
       ${
         fbAuthAvailable()
           ? html`Remove threads, projetos e anexos deste aparelho, e da nuvem e dos outros aparelhos o que é sincronizado. Não há como desfazer.`

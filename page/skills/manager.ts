@@ -97,11 +97,11 @@ const list = () => {
         : nothing
     }
     <h3>Skills nativas</h3>
-    <ul>${all.filter(({ builtin }) => builtin).map(row)}</ul>
+    <ul class="lined">${all.filter(({ builtin }) => builtin).map(row)}</ul>
     <h3>Minhas skills</h3>
     ${
       own.length
-        ? html`<ul>${own.map(row)}</ul>`
+        ? html`<ul class="lined">${own.map(row)}</ul>`
         : html`<p class="faint">Nenhuma ainda. Crie a primeira — é só texto, sem código.</p>`
     }`
 }

@@ -37,7 +37,7 @@ settingsTabs.add({
   icon: 'star',
   view: () => html`
     <h3>Estilo de fala</h3>
-    <p class="muted settings-note">Escolha como a IA fala com você:</p>
+    <p>Escolha como a IA fala com você:</p>
     <div class="wraps tones" id="styleToneRow" role="group">
       ${STYLE_PRESETS.map(tone => {
         const isChosen = tone.id === state.styleProfile.tone
@@ -49,7 +49,7 @@ settingsTabs.add({
       })}
     </div>
     <h3>O que suas estrelas ensinam</h3>
-    <p class="muted settings-note">
+    <p>
       Com as estrelas que você dá às respostas, o Velmora aprende o seu estilo, combinando as avaliações de todas as suas threads. Respostas sem estrelas não contam.
     </p>
     <div class="style-learnt" id="styleProfileBox">${learnt()}</div>

@@ -140,7 +140,7 @@ integrations.add({
   onShow: () => void pick(shown.app),
   view: () => html`<div class="task-settings">
     <h3>Apps de projetos — comando /task</h3>
-    <p class="muted settings-note">
+    <p>
       Digite /task no chat para transformar a conversa em uma task pronta no app do seu time. Escolha o app e conecte a sua conta — as credenciais ficam guardadas no servidor seguro, nunca no navegador.
     </p>
     ${taskAppButtons(shown.app.id, pick)}

@@ -58,7 +58,7 @@ settingsTabs.add({
   onShow: devices.load,
   view: () => html`
     <h3>Dispositivos</h3>
-    <p class="muted settings-note">
+    <p>
       Nestes computadores, os agentes de código usam os modelos da sua conta. Revogue os que você não usa mais.
     </p>
     ${list()}`,

@@ -39,7 +39,7 @@ export const openInvitation = (invite: InviteEntry) => {
       badge: avatarIniciais(email!),
       title: html`<b>${email}</b>`,
       note: t('ainda não entrou'),
-      body: html`<dl class="answers">
+      body: html`<dl class="answers lined">
         <div><dt>Código</dt><dd><code>${code}</code></dd></div>
         <div><dt>Perfil</dt><dd>${papelLabel(role)}</dd></div>
         ${orgId ? html`<div><dt>Empresa</dt><dd>${organisationName(orgId)}</dd></div>` : ''}

@@ -29,7 +29,7 @@ export const onboardingAnswers = ({ onboarded, toured, touredAt, nickname, onboa
     const text = answerText(onboard?.[field])
     return text ? [row(t(label), text)] : []
   })
-  return html`<dl class="answers">
+  return html`<dl class="answers lined">
       ${row(t('Concluiu o wizard'), [yes(onboarded), onboard?.at ? ` (${fmtDateTime(Number(onboard.at))})` : ''])}
       ${row(t('Fez o tour guiado'), [yes(toured), touredAt ? ` (${fmtDateTime(touredAt)})` : ''])}
       ${nickname ? row(t('Apelido'), nickname) : ''} ${told}

@@ -36,7 +36,7 @@ export const switchesForm = (switches: Switches, integrations: Integration[]) =>
 /** Exceptions from what the layer below says, which `inherit` names. What somebody changes stands in `switches` at once. */
 export const exceptionsForm = (switches: Switches, integrations: Integration[], inherit: string) => {
   const all = switches as Record<string, boolean | undefined>
-  return html`<div class="switches">
+  return html`<div class="switches lined">
   ${integrations.map(({ id, label }) => {
     const now = { is: all[id] === undefined ? '' : all[id] ? 'on' : 'off' }
     const choose = () => {

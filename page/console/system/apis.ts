@@ -75,7 +75,7 @@ const keys = (builtIn: Record<string, boolean>, providers: ModelProvider[]) => h
     <h2>Chaves built-in</h2>
     <p>Estas APIs vêm das configurações do servidor, e só lá mudam. As outras têm a chave gerida aqui mesmo.</p>
   </header>
-  <div class="console-card console-keys">
+  <div class="console-card console-keys lined">
     ${Object.entries(builtIn).map(
       ([id, hasKey]) => html`<p class="row">
         ${icon('lock', 'faint')}<span class="grow cut">${providers.find(one => one.id === id)?.label || id}</span>

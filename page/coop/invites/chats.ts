@@ -92,7 +92,7 @@ const connection = (app: App) => {
 /** Where people tell the channels of their team. */
 export const chatShareSettings = () => html`<div id="chatShareHost">
   <h3>Convites CO-OP no canal do time</h3>
-  <p class="muted settings-note">
+  <p>
     Envie o convite da sessão CO-OP direto para um canal do seu time. Cole o webhook do canal — a URL fica cifrada no servidor e nunca volta ao navegador.
   </p>
   ${CHAT_SHARE_APPS.map(connection)}

@@ -47,7 +47,7 @@ settingsTabs.add({
   when: hasTools,
   view: () => html`
     <h3>MCP — ferramentas externas</h3>
-    <p class="muted settings-note">Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>
+    <p>Conecte MCPs (plugins e ferramentas) direto na conversa. O painel é o mesmo do chat.</p>
     ${wordButton(t('Abrir painel MCP'), openFromSettings, 'small', 'plug')}`,
 })
 
