@@ -15,7 +15,7 @@ const hueOf = (text: string) => {
 /** A person's initials in a circle, from their name or address. */
 export const avatarIniciais = (who: string) => {
   const text = who.trim() || '?'
-  return html`<span class="who-badge" style="--who: hsl(${hueOf(text)} 52% 46%)" aria-hidden="true">${coopInitials(text)}</span>`
+  return html`<span class="face who-badge" style="--who: hsl(${hueOf(text)} 52% 46%)" data-initials=${coopInitials(text)} aria-hidden="true"></span>`
 }
 
 /** Who somebody is, in a list; `open` leads to more. */
@@ -37,4 +37,4 @@ export const roleOptions = (roles: readonly Role[], now: string) =>
   roles.map(role => option(now, role, papelLabel(role)))
 
 export const tagPapel = (role: string) =>
-  html`<span class="role-tag" style="--role: ${ROLE_COLORS[role] ?? ROLE_COLORS.domestic}">${papelLabel(role)}</span>`
+  html`<span class="chip role-tag" style="--role: ${ROLE_COLORS[role] ?? ROLE_COLORS.domestic}">${papelLabel(role)}</span>`
