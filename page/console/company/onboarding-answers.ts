@@ -2,22 +2,26 @@ import type { MemberEntry } from '../../../common/console/people'
 import { fmtDateTime, t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 
-/** What new people are asked, or were by earlier versions. */
-const QUESTIONS = {
-  role: 'Papel',
-  sector: 'Setor',
-  team: 'Equipe',
-  goal: 'Objetivos',
-  experience: 'Experiência com IA',
-  start: 'Primeiro passo escolhido',
-}
+/** What new people are asked, or were by earlier versions, which offered the answers that stand here. */
+const QUESTIONS: [field: string, label: string, offered?: string[]][] = [
+  ['role', 'Papel'],
+  ['sector', 'Setor', ['Tecnologia', 'Educação', 'Agência Criativa', 'E-commerce', 'Setor Público', 'Saúde']],
+  ['team', 'Equipe', ['Apenas eu', '1 a 5 pessoas', '6 a 20 pessoas', 'Mais de 20']],
+  ['goal', 'Objetivos'],
+  [
+    'experience',
+    'Experiência com IA',
+    ['Iniciante (estou começando agora)', 'Intermediário', 'Avançado (já uso ferramentas parecidas)'],
+  ],
+  ['start', 'Primeiro passo escolhido', ['Fazer um tour guiado rápido', 'Ir direto para o painel']],
+]
 
-/** Answers are Portuguese texts of the program, one or several. */
-const answerText = (answer: unknown) =>
+/** Answers that were picked are Portuguese texts of the program, one or several; what was typed stays as it is. */
+const answerText = (answer: unknown, offered?: string[]) =>
   [answer]
     .flat()
-    .map(one => (typeof one === 'string' ? t(one) : ''))
-    .filter(Boolean)
+    .filter((one): one is string => typeof one === 'string' && one !== '')
+    .map(one => (offered && !offered.includes(one) ? one : t(one)))
     .join(', ')
 
 const row = (label: unknown, text: unknown) => html`<div><dt>${label}</dt><dd>${text}</dd></div>`
@@ -25,8 +29,8 @@ const row = (label: unknown, text: unknown) => html`<div><dt>${label}</dt><dd>${
 /** What somebody told when they were new, and how far they went. */
 export const onboardingAnswers = ({ onboarded, toured, touredAt, nickname, onboard }: MemberEntry) => {
   const yes = (is: boolean) => (is ? t('sim') : t('não'))
-  const told = Object.entries(QUESTIONS).flatMap(([field, label]) => {
-    const text = answerText(onboard?.[field])
+  const told = QUESTIONS.flatMap(([field, label, offered]) => {
+    const text = answerText(onboard?.[field], offered)
     return text ? [row(t(label), text)] : []
   })
   return html`<dl class="answers lined">
