@@ -198,10 +198,11 @@ const messages = () => html`
   <p class="gate-error" role="alert" ?hidden=${!state.gate.error}>${state.gate.error}</p>
   <p class="gate-success" role="status" ?hidden=${!state.gate.success}>${state.gate.success}</p>`
 
-const secret = (name: string, hint: string, complete: string, input?: (event: Event) => void) => {
+const secret = (name: string, label: string, hint: string, complete: string, input?: (event: Event) => void) => {
   const seen = state.gate.seen.includes(name)
   const toggle = () => set({ seen: seen ? state.gate.seen.filter(one => one !== name) : [...state.gate.seen, name] })
-  return html`<span class="secret">
+  return html`<label for="gate-${name}">${label}</label>
+    <span class="secret">
     <input class="field" id="gate-${name}" name=${name} type=${seen ? 'text' : 'password'} placeholder=${hint} autocomplete=${complete} @input=${input} />
     ${iconButton(seen ? 'eye-off' : 'eye', t('Mostrar ou ocultar a senha'), toggle, { pressed: seen })}
   </span>`
@@ -223,8 +224,7 @@ const steps: Record<Step, () => unknown> = {
     ${brand()}
     <p class="tagline">Sua IA criativa local</p>
     ${messages()} ${email()}
-    <label for="gate-password">Senha</label>
-    ${secret('password', '••••••••', 'current-password')} ${submit(t('Entrar'))}
+    ${secret('password', t('Senha'), '••••••••', 'current-password')} ${submit(t('Entrar'))}
     <p class="minor other">
       Não tem conta? <button class="link" type="button" @click=${() => showAuthStep('authRegister')}>Criar conta</button>
     </p>
@@ -234,13 +234,11 @@ const steps: Record<Step, () => unknown> = {
     <label for="gate-name">Nome</label>
     <input class="field" id="gate-name" name="name" placeholder="Seu nome" autocomplete="name" />
     ${email()}
-    <label for="gate-password">Senha</label>
-    ${secret('password', t('Mínimo 8 caracteres'), 'new-password', event =>
+    ${secret('password', t('Senha'), t('Mínimo 8 caracteres'), 'new-password', event =>
       set({ strength: pwdStrength((event.target as HTMLInputElement).value) }),
     )}
     <div class="strength ${state.gate.strength}"><i></i></div>
-    <label for="gate-again">Confirmar senha</label>
-    ${secret('again', t('Repita a senha'), 'new-password')}
+    ${secret('again', t('Confirmar senha'), t('Repita a senha'), 'new-password')}
     <label for="gate-invite">Código de convite</label>
     <input class="field code" id="gate-invite" name="invite" placeholder="Código recebido do administrador" autocomplete="off" spellcheck="false" />
     ${localeChoice(chooseLocale)}
