@@ -37,6 +37,10 @@ export const bound = <T extends object>(record: T, name: keyof T & string, then:
 export const option = (now: unknown, value: string, label: unknown = value) =>
   html`<option value=${value} .selected=${live(value === now)}>${label}</option>`
 
+/** A box to tick, which `field` binds to its record. */
+export const tick = (field: unknown, label: unknown) =>
+  html`<label class="row check"><input type="checkbox" ${field} />${label}</label>`
+
 /** What stands in the field that somebody just changed. */
 export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value
 

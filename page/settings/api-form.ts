@@ -1,5 +1,5 @@
 import { live } from 'lit-html/directives/live.js'
-import { bound, option } from '../kernel/fields'
+import { bound, option, tick } from '../kernel/fields'
 import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -17,8 +17,7 @@ export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
   type Name = keyof typeof fields
   const text = (field: Name, placeholder: string, then?: () => unknown) =>
     html`<input class="field" placeholder=${placeholder} spellcheck="false" autocomplete="off" ${bound(fields, field, then)} />`
-  const check = (field: Name, label: string) =>
-    html`<label class="row check"><input type="checkbox" ${bound(fields, field)} /><span>${label}</span></label>`
+  const check = (field: Name, label: string) => tick(bound(fields, field), html`<span>${label}</span>`)
   const retest = () => {
     form.test = newWork()
     redraw()

@@ -4,10 +4,9 @@ import { rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
-import { spins } from '../kernel/work'
 import { applyTextChoice, invalidateUserFeatures } from '../models/features'
 import { newApiList } from './api-list'
-import { ownChoice, settingsAiModoSave } from './modes'
+import { ownChoice, settingsAiModoSave, waiting } from './modes'
 import { own } from './own-apis'
 
 const isStandard = ({ id }: ModelProvider) => ownChoice('texto').p === id
@@ -44,5 +43,5 @@ export const settingsApiEdit = list.edit
 
 /** The person's own APIs. */
 export const ownApis = () => html`
-  ${own.value ? '' : own.failure ? html`<p class="says-bad">${own.failure}</p>` : html`<p class="muted row mode-wait">${spins(true)}</p>`}
+  ${own.value ? '' : waiting(own)}
   ${list.view(own.value)}`

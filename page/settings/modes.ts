@@ -1,6 +1,6 @@
 import { type AiMode, type AiModeChoice, type Choices, saveChoices } from '../../common/models'
 import { ask, offline } from '../account/ask'
-import { newAttempts, newSource } from '../account/source'
+import { newAttempts, newSource, type Source } from '../account/source'
 import { spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
@@ -55,9 +55,9 @@ export const features = newSource('features', async () => {
   if (!(await loadUserFeatures())) throw offline()
 })
 
-export const modeRows = () => {
-  if (state.providersRegistroCarregado) return html`<div class="mode-rows">${aiModes.rows.map(row)}</div>`
-  return features.failure
-    ? html`<p class="says-bad">${features.failure}</p>`
-    : html`<p class="muted row mode-wait">${spinner()}</p>`
-}
+/** Stands where an answer is to come. */
+export const waiting = ({ failure }: Source<unknown>) =>
+  failure ? html`<p class="says-bad">${failure}</p>` : html`<p class="muted row mode-wait">${spinner()}</p>`
+
+export const modeRows = () =>
+  state.providersRegistroCarregado ? html`<div class="mode-rows">${aiModes.rows.map(row)}</div>` : waiting(features)

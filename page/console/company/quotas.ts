@@ -1,7 +1,7 @@
 import './quotas.css'
 import type { Grant, Grants } from '../../../common/access'
 import type { ModelProvider } from '../../../common/models'
-import { bound } from '../../kernel/fields'
+import { bound, tick } from '../../kernel/fields'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 
@@ -28,10 +28,7 @@ export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) 
       grants[id] = now
     }
     return html`<div class="quota" role="group" aria-labelledby=${`quota-${id}`}>
-      <label class="row check">
-        <input type="checkbox" ${bound(now, 'enabled', take)} />
-        <span class="cut" id=${`quota-${id}`}>${label}</span>
-      </label>
+      ${tick(bound(now, 'enabled', take), html`<span class="cut" id=${`quota-${id}`}>${label}</span>`)}
       ${amounts.map(
         ([what, unit]) => html`<label class="fine row amount" title="0 = ilimitado">
           <input

@@ -1,6 +1,6 @@
 import './switches.css'
 import type { Switches } from '../../../common/access'
-import { bound, option } from '../../kernel/fields'
+import { bound, option, tick } from '../../kernel/fields'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
@@ -23,10 +23,7 @@ export const switchBox = (switches: Switches, id: string, then?: () => unknown) 
 
 /** The same for everybody whom it is about. */
 export const switchesForm = (switches: Switches, integrations: Integration[]) => html`<div class="switches">
-  ${integrations.map(
-    ({ id, label }) =>
-      html`<label class="row check"><input type="checkbox" ${switchBox(switches, id)} />${t(label)}</label>`,
-  )}
+  ${integrations.map(({ id, label }) => tick(switchBox(switches, id), t(label)))}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração disponível.</p>`}
   <p class="console-note">
     Marcada = liberada. Desmarque para bloquear esta integração para este alvo. Novas integrações (busca extra, /task, LLMs futuras) aparecem aqui automaticamente.

@@ -87,24 +87,26 @@ const documents = (projectId: string, { meta }: KnowledgeStatus) => html`<table 
   </table>
   ${meta?.docs.length ? '' : html`<p class="console-empty">Nenhum documento nesta base ainda. Use "Adicionar arquivo".</p>`}`
 
-const heading = () => html`<h3>${icon('brain', 'faint')}Controle da Base de Conhecimento</h3>`
-
-/** Whoever runs the platform sees the bases of others, and may have none in their own organisation. */
-const none = () => html`<section class="console-card organisation-base" id="akbSection">
-  ${heading()}
-  <p class="muted">Nenhuma base da empresa ainda. Crie um projeto na aba "Conhecimento" para começar.</p>
+const card = (about: string, rest?: unknown) => html`<section class="console-card organisation-base" id="akbSection">
+  <h3>${icon('brain', 'faint')}Controle da Base de Conhecimento</h3>
+  <p class="muted">${about}</p>
+  ${rest}
 </section>`
 
 /** The documents of one of the organisation's bases. `added` runs when there is a new one. */
 export const organisationBase = (added: () => unknown) => {
-  if (!sharesBases()) return state.kbScope === 'org' && !state.viewAs ? none() : ''
+  if (!sharesBases()) {
+    // Whoever runs the platform sees the bases of others, and may have none in their own organisation.
+    return state.kbScope === 'org' && !state.viewAs
+      ? card(t('Nenhuma base da empresa ainda. Crie um projeto na aba "Conhecimento" para começar.'))
+      : ''
+  }
   const projectId = chosen()
   const base = { scope: 'project', projectId } as const
   const { status, failure } = knownBase(base)
-  return html`<section class="console-card organisation-base" id="akbSection">
-    ${heading()}
-    <p class="muted">Confira a análise (.md) e os anexos da base selecionada; adicione, edite ou remova documentos.</p>
-    <div class="row">
+  return card(
+    t('Confira a análise (.md) e os anexos da base selecionada; adicione, edite ou remova documentos.'),
+    html`<div class="row">
       <select class="field" aria-label=${t('Base de Conhecimento')} ${bound(open, 'projectId', () => loadBase({ scope: 'project', ...open }))}>
         ${shared().map(({ id, name }) => option(projectId, id, name))}
       </select>
@@ -121,6 +123,6 @@ export const organisationBase = (added: () => unknown) => {
         : status
           ? documents(projectId, status)
           : html`<p class="row console-wait">${spinner()} Carregando...</p>`
-    }
-  </section>`
+    }`,
+  )
 }

@@ -2,7 +2,7 @@ import './instructions.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { type OrganisationProfile, TEAM_SIZES } from '../../../common/console/organisations'
 import { failureBox } from '../../account/source'
-import { bound, option } from '../../kernel/fields'
+import { bound, option, tick } from '../../kernel/fields'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
@@ -69,7 +69,7 @@ const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationP
           perfil.times = TIMES_SUGERIDOS.filter(one => (one === team ? now.uses : perfil.times.includes(one)))
           form.work.forget()
         }
-        return html`<label class="row check"><input type="checkbox" ${bound(now, 'uses', choose)} />${t(team)}</label>`
+        return tick(bound(now, 'uses', choose), t(team))
       })}
     </fieldset>
     <div class="row">
@@ -113,10 +113,7 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
       ${bound(now, 'texto', form.work.forget)}
     ></textarea>
     <p class="faint row"><small class="grow">Máximo de 4000 caracteres.</small><small>${now.texto.length} / ${LONGEST}</small></p>
-    <label class="row check">
-      <input type="checkbox" ${bound(now, 'ativo', form.work.forget)} />
-      Enviar estas instruções em todas as mensagens
-    </label>
+    ${tick(bound(now, 'ativo', form.work.forget), t('Enviar estas instruções em todas as mensagens'))}
     <p class="muted explains">
       Vem desligado: este texto é sempre o mesmo, e o que mais ajuda numa conversa é o contexto do projeto. Enviá-lo em cada mensagem gasta tokens sem melhorar a maioria das respostas. Ligue quando houver uma regra que o assistente sempre deve respeitar: uma norma a citar, uma ferramenta proibida, um vocabulário obrigatório.
     </p>
