@@ -12,6 +12,7 @@ import { change } from './change'
 import { setActive } from './invitation'
 import { focusedOrganisation, invites, organisationName, organisations } from './lists'
 import { organisationOptions } from './organisation-choice'
+import { who } from './person'
 import { isSeen, papelLabel, seesPlatform } from './role'
 import { longTable } from './table'
 import { consoleTabs } from './tabs'
@@ -72,7 +73,7 @@ const status = (invite: InviteEntry) => {
 const row = (invite: InviteEntry) => {
   const { code, role, orgId, uses, active, email } = invite
   return html`<tr class=${active ? '' : 'off'}>
-    <td><span class="row member"><span><b class="cut">${code}</b>${email ? html`<small class="cut">${email}</small>` : nothing}</span></span></td>
+    <td>${who('', code, email)}</td>
     <td class="role muted">${papelLabel(role)}</td>
     <td class="company"><span class="cut">${orgId ? organisationName(orgId) : '—'}</span></td>
     <td class="usage">${uses} <span class="faint">uso(s)</span></td>

@@ -13,6 +13,7 @@ import { membersView } from './members-view'
 import { openOrganisation } from './organisation-panel'
 import { isOpen } from './panel'
 import { inParts } from './parts'
+import { who } from './person'
 import { organisationChoice, profiles } from './profiles'
 import { seesPlatform } from './role'
 import { longTable } from './table'
@@ -35,11 +36,7 @@ const newOrganisation = () => html`<form class="wraps console-bar" @submit=${adm
 const row = (one: Organisation) => {
   const { orgId, name, members, adminUid } = one
   return html`<tr class=${isOpen(orgId) ? 'on' : ''}>
-    <td>
-      <button class="row member" @click=${() => openOrganisation(one)}>
-        <span><b class="cut">${name}</b><small class="cut">${orgId}</small></span>
-      </button>
-    </td>
+    <td>${who('', name, orgId, () => openOrganisation(one))}</td>
     <td class="count">${members} <span class="faint">membro(s)</span></td>
     <td class="status"><span class="state ${adminUid ? '' : 'waits'}">${adminUid ? t('com admin') : t('sem admin')}</span></td>
     <td class="tools"><span class="member-tools">

@@ -18,9 +18,9 @@ export const avatarIniciais = (who: string) => {
   return html`<span class="face who-badge" style="--who: hsl(${hueOf(text)} 52% 46%)" data-initials=${coopInitials(text)} aria-hidden="true"></span>`
 }
 
-/** Who somebody is, in a list; `open` leads to more. */
-export const who = (badge: string, name: string, note: string, open?: () => unknown) => {
-  const text = html`${avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
+/** Who or what a row of a list is about; `open` leads to more. Only people have a badge. */
+export const who = (badge: string, name: string, note?: string, open?: () => unknown) => {
+  const text = html`${badge && avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
   return open
     ? html`<button class="row member" @click=${open}>${text}</button>`
     : html`<span class="row member">${text}</span>`
