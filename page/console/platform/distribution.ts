@@ -67,8 +67,6 @@ export const mcpAdmTrocarOrg = () => {
   return distribution.load()
 }
 
-const says = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
-
 /** One after the other, each from the list as it is by then: the click before or another window may have changed it. */
 const inOrder = newLine()
 
@@ -85,7 +83,7 @@ export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> =>
       coopToast(t('Distribuição MCP salva.'))
       return true
     } catch (error) {
-      says(error)
+      coopToast(`MCP: ${(error as Error).message}`)
       return false
     }
   })

@@ -25,8 +25,8 @@ const acting =
     await summary.load()
   }
 
-const create = () => acting(knowledgeCreateBase, t('Nome do novo projeto:'))()
-const newProject = () => wordButton(t('Novo projeto de conhecimento'), create, 'go', 'plus')
+const newProject = () =>
+  wordButton(t('Novo projeto de conhecimento'), acting(knowledgeCreateBase, t('Nome do novo projeto:')), 'go', 'plus')
 
 const rateOf = ({ hits, misses }: KnowledgeSummary) =>
   hits + misses ? `${Math.round((hits / (hits + misses)) * 100)}%` : '—'
