@@ -1,5 +1,5 @@
 import { openQuestion, sure } from '../kernel/dialog'
-import { icon } from '../kernel/icon'
+import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
@@ -28,16 +28,18 @@ export const confirmArchiveThread = async (id: number) => {
     footer: () => html`
       ${
         services.exporting
-          ? html`<button
-              class="btn quiet"
-              @click=${() => {
+          ? wordButton(
+              t('Baixar thread'),
+              () => {
                 void downloadThreadHtml(thread.id)
                 answer()
-              }}
-            >${icon('download')}<span>Baixar thread</span></button>`
+              },
+              'quiet',
+              'download',
+            )
           : ''
       }
-      <button class="btn" @click=${() => answer()}>Cancelar</button>
+      ${wordButton(t('Cancelar'), () => answer())}
       <button
         class="btn go"
         autofocus

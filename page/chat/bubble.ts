@@ -3,7 +3,7 @@ import { ref } from 'lit-html/directives/ref.js'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { renderResumoBlock, withoutMarkers } from '../content/markers'
 import { now } from '../kernel/clock'
-import { icon, iconButton, spinner } from '../kernel/icon'
+import { icon, iconButton, spinner, wordButton } from '../kernel/icon'
 import { inLocale, t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing } from '../kernel/markup'
@@ -43,7 +43,7 @@ export const fmtMsgTime = (ts?: number) => {
 /** Stands beside what the room of its thread doesn't know. */
 const ownMark = (thread: Thread, message: ChatMessage) =>
   !message.isStreaming && services.coop?.isOwn(thread, message)
-    ? html`<span class="fine own-mark" title="A sala desta thread não lê isto">${icon('lock')}<span>Só você</span></span>`
+    ? html`<span class="fine own-mark" title="A sala desta thread não lê isto">${icon('lock')}Só você</span>`
     : nothing
 
 const heart = (thread: Thread, message: ChatMessage) => {
@@ -94,15 +94,18 @@ const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div 
   ${
     message.sources?.length
       ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
-          ${icon('globe')}<span>Fontes</span><span class="sources-count">${message.sources.length}</span>
+          ${icon('globe')}Fontes<span class="sources-count">${message.sources.length}</span>
         </button>`
       : nothing
   }
   ${
     message.reasoning && services.tracker
-      ? html`<button class="btn quiet small tracker-view-btn" @click=${() => services.tracker?.openTrackerView(message, thread)}>
-          ${icon('network')}<span>Visualizar Tracker</span>
-        </button>`
+      ? wordButton(
+          t('Visualizar Tracker'),
+          () => services.tracker?.openTrackerView(message, thread),
+          'quiet small tracker-view-btn',
+          'network',
+        )
       : nothing
   }
   ${iconButton('copy', t('Copiar'), () => (kindOf(message)?.copy ?? copyResponse)(message))}
@@ -124,15 +127,13 @@ const trouble = (thread: Thread, message: ChatMessage) => html`<div class="row r
   ${icon('circle-alert')}<span>${failureOf(message)}</span>
   ${
     hasFailed(message) && services.coop?.mayAnswerAgain(thread, message) !== false
-      ? html`<button class="btn small" @click=${() => answerAgain(thread, message)}>
-          ${icon('refresh-cw')}<span>Tentar novamente</span>
-        </button>`
+      ? wordButton(t('Tentar novamente'), () => answerAgain(thread, message), 'small', 'refresh-cw')
       : nothing
   }
 </div>`
 
 const reasoning = (message: ChatMessage) => html`<details class="minor tracker-live" open @toggle=${catchUp}>
-  <summary>${icon('network')}<span>Raciocínio (Tracker)</span>${icon('chevron-right', 'turns')}</summary>
+  <summary>${icon('network')}Raciocínio (Tracker)${icon('chevron-right', 'turns')}</summary>
   <div class="tracker-live-body" ${ref(host => showIn(host, 'reasoning', message))}></div>
 </details>`
 
@@ -164,7 +165,7 @@ const body = (thread: Thread, message: ChatMessage, at: number) => {
 }
 
 const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div class="row knowledge-chips">
-  <span class="fine knowledge-chips-label">${icon('brain')}<span>Base:</span></span>
+  <span class="fine knowledge-chips-label">${icon('brain')}Base:</span>
   ${items.map(
     item =>
       html`<span class="chip knowledge-chip">${typeof item === 'string' ? item : (item.name ?? item.title ?? item.url)}</span>`,
@@ -201,7 +202,7 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
       <strong>${getAILabel()}</strong>
       ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
       <span class="fine bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(thread, message)}
-      ${isGrowing ? html`<span class="streaming-badge">${spinner()}<span>gerando...</span></span>` : nothing}
+      ${isGrowing ? html`<span class="streaming-badge">${spinner()}gerando...</span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
     ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
@@ -251,7 +252,7 @@ const hiddenLine = (thread: Thread, message: ChatMessage, at: number) => {
     @click=${() => toggleMessageActive(thread, message)}
   >
     ${icon('eye-off')}<span class="grow cut"><strong>${author}:</strong> ${text}${text.length >= PREVIEW ? '…' : ''}</span>
-    <span class="restore">${icon('undo')}<span>Restaurar</span></span>
+    <span class="restore">${icon('undo')}Restaurar</span>
   </button>`
 }
 

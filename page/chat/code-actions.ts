@@ -56,8 +56,8 @@ export const previewFromBlock = (button: HTMLElement, { thread }: Surroundings) 
 export const toggleCodeExpand = (button: HTMLElement) => {
   const folded = wrapper(button)?.querySelector('.code-block')?.classList.toggle('collapsed')
   button.innerHTML = folded
-    ? `${iconText('chevron-down')}<span>${t('Expandir')}</span>`
-    : `${iconText('chevron-up')}<span>${t('Recolher')}</span>`
+    ? `${iconText('chevron-down')}${t('Expandir')}`
+    : `${iconText('chevron-up')}${t('Recolher')}`
 }
 
 const ticked = (list: Element) => [...list.querySelectorAll<HTMLInputElement>('input:checked')]

@@ -60,7 +60,7 @@ const restoreBanner = (thread: Thread) => {
   const label = t('{n} mensagem(ns) ocultada(s) — clique para restaurar tudo', { n: hidden })
   return html`<div class="line">
     <div class="minor restore-all-banner">
-      <button class="row" @click=${() => restoreAllMessages(thread)}>${icon('history')}<span>${label}</span></button>
+      <button class="row" @click=${() => restoreAllMessages(thread)}>${icon('history')}${label}</button>
       ${iconButton('x', t('Fechar aviso'), dismissRestoreBanner, { look: 'restore-banner-x' })}
     </div>
   </div>`

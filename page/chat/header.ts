@@ -101,9 +101,7 @@ const actionsMenu = () => {
   const thread = activeThread()
   const label = isMobileLayout() ? t('Ações') : t('Mais ações')
   return html`<div class="thread-menu">
-    <button class="icon" title=${label} aria-label=${label} aria-expanded=${menu.open} @click=${() => menu.toggle()}>
-      ${icon('ellipsis')}
-    </button>
+    ${iconButton('ellipsis', label, () => menu.toggle(), { expanded: menu.open })}
     ${
       menu.open && thread
         ? html`<div class="menu">

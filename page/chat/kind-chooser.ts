@@ -47,11 +47,7 @@ const recheckLocalServer = async () => {
 
 export const recheckButton =
   () => html`<button class="btn small" ?disabled=${own.isTestingLocal} @click=${recheckLocalServer}>
-  ${
-    own.isTestingLocal
-      ? html`${spinner()}<span>Testando...</span>`
-      : html`${icon('refresh-cw')}<span>Testar conexão</span>`
-  }
+  ${own.isTestingLocal ? html`${spinner()}Testando...` : html`${icon('refresh-cw')}Testar conexão`}
 </button>`
 
 /** Tells how to get a model of one's own, as the deployment explains it or else in short. */
@@ -105,7 +101,7 @@ export const threadKindChooser = (thread: Thread) => {
           state.LOCAL_LLM_URL
             ? ''
             : html`<p>
-                <span>Você ainda não tem uma IA Local cadastrada na sua conta.</span>
+                Você ainda não tem uma IA Local cadastrada na sua conta.
                 <button class="link" @click=${cofreSaibaMais}>Saiba mais como obter uma</button>
               </p>`
         }

@@ -106,7 +106,7 @@ export const modelList = (pickProvider: (id: string, model: string) => void, lea
               leave()
               services.settings?.addApi()
             }}
-          >${icon('plus')}<span>Adicionar API</span></button>`
+          >${icon('plus')}Adicionar API</button>`
         : nothing
     }
   </div>`

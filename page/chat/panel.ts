@@ -1,7 +1,7 @@
 import './panel.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { closeDrawers } from '../kernel/frame'
-import { icon, iconButton } from '../kernel/icon'
+import { icon, iconButton, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -27,7 +27,7 @@ const goTo = (thread: Thread, messageIndex: number) => {
 
 const promptList = (thread: Thread, hidden: boolean) =>
   html`<section class="panel" id="promptsContent">
-    <h2>${icon('history')}<span>Prompts</span></h2>
+    <h2>${icon('history')}Prompts</h2>
     ${thread.favorites.map((favorite, at) => {
       const [picture, name, look] =
         favorite.kind === 'user'
@@ -42,9 +42,12 @@ const promptList = (thread: Thread, hidden: boolean) =>
     })}
     ${
       hidden
-        ? html`<button class="btn quiet small" @click=${() => restoreAllMessages(thread)}>
-            ${icon('history')}<span>Restaurar todas as mensagens ocultadas</span>
-          </button>`
+        ? wordButton(
+            t('Restaurar todas as mensagens ocultadas'),
+            () => restoreAllMessages(thread),
+            'quiet small',
+            'history',
+          )
         : ''
     }
     ${thread.activities.map(
@@ -73,16 +76,16 @@ const previews = () => {
   if (!thread) return nothing
   const { previews: list } = thread
   return html`<section class="panel" id="previewsContent">
-    <h2>${icon('eye')}<span>Previews</span></h2>
+    <h2>${icon('eye')}Previews</h2>
     ${list
       .map(
         (preview, at) => html`<div class="row panel-line">
           ${icon('code')}
           <div class="grow text">
-            <span>Preview</span> ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
+            Preview ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
             <small>${readDate(preview.timestamp)}</small>
           </div>
-          <button class="btn quiet small" @click=${() => reopenPreview(thread, at)}>Reabrir</button>
+          ${wordButton(t('Reabrir'), () => reopenPreview(thread, at), 'quiet small')}
         </div>`,
       )
       .reverse()}

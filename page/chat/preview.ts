@@ -4,7 +4,7 @@ import './preview.css'
 import { extractHtmlSegment } from '../content/html'
 import { openDialog } from '../kernel/dialog'
 import { base64ToArrayBuffer } from '../kernel/files'
-import { icon } from '../kernel/icon'
+import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -67,9 +67,8 @@ const showPreview = (text: string, thread?: Thread) => {
     look: 'wide preview',
     footer:
       thread && documents
-        ? () => html`<button class="btn" type="button" @click=${() => documents.saveToFiles(thread, madeOf(text))}>
-            ${icon('save')}<span>Salvar em Arquivos da Thread</span>
-          </button>`
+        ? () =>
+            wordButton(t('Salvar em Arquivos da Thread'), () => documents.saveToFiles(thread, madeOf(text)), '', 'save')
         : undefined,
     body: () =>
       html`${
@@ -77,7 +76,7 @@ const showPreview = (text: string, thread?: Thread) => {
           ? ''
           : html`<p class="row held">
             Esta thread é privada, e scripts poderiam enviar o que está nela. Por isso eles não rodam.
-            <button class="btn small" type="button" @click=${run}>Executar scripts</button>
+            ${wordButton(t('Executar scripts'), run, 'small')}
           </p>`
       }${keyed(runs, previewFrame(code, isPrivate, runs))}`,
     onClose() {

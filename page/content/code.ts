@@ -54,7 +54,7 @@ export const codeBlock = (code: string, lang: string, before?: CodeBlock): CodeB
     items,
     close: `</div>${
       long
-        ? `<div class="code-actions-bottom"><button class="row fine code-expand-btn" type="button" data-act="expand-code">${iconText('chevron-down')}<span>${t('Expandir')}</span></button></div>`
+        ? `<div class="code-actions-bottom"><button class="row fine code-expand-btn" type="button" data-act="expand-code">${iconText('chevron-down')}${t('Expandir')}</button></div>`
         : ''
     }</div>`,
     pieces,

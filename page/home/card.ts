@@ -1,6 +1,6 @@
 import './card.css'
 import { confirmArchiveThread, downloadThreadHtml } from '../chat/archive'
-import { icon } from '../kernel/icon'
+import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -72,7 +72,7 @@ const linkBadge = ({ branchOf, privateBranch }: Listed) => {
     class="chip link ${here ? '' : 'elsewhere'}"
     title=${here ? t('Abrir o ramo privado') : t('O ramo privado está em outro aparelho')}
     @click=${() => abrirVinculo(privateBranch.code, 'ramo')}
-  >${icon('lock')}<span>Ramo privado</span></button>`
+  >${icon('lock')}Ramo privado</button>`
 }
 
 const downloadButton = (thread: Listed) => {
@@ -89,7 +89,7 @@ const marks = (thread: Listed) => {
   const { id, fav, pinned, archived } = thread
   if (hasActions(id) && !archived) {
     return html`${deleteButton(thread)}
-      <button class="btn small quiet archive-button" @click=${() => confirmArchiveThread(id)}>Arquivar</button>`
+      ${wordButton(t('Arquivar'), () => confirmArchiveThread(id), 'small quiet archive-button')}`
   }
   const heart = button(thread, 'heart', 'heart', t('Favorito'), () => favourThread(id, !fav), !!fav)
   const needle = button(thread, 'pin', 'pin', t('Fixar'), event => pin(thread, event), !!pinned)
@@ -162,10 +162,6 @@ export const renderThreadCard = (thread: Listed) => {
         ${archived ? '' : folderField(thread)} ${cardTags(thread, linkBadge(thread))} ${coopMembers(thread)}
       </div>
     </div>
-    ${
-      seal
-        ? html`<div class="row seal">${icon('shield-half')}<span>Só neste aparelho · sem cópia na nuvem</span></div>`
-        : ''
-    }
+    ${seal ? html`<div class="row seal">${icon('shield-half')}Só neste aparelho · sem cópia na nuvem</div>` : ''}
   </article>`
 }

@@ -58,7 +58,7 @@ export const foldersSection = () => {
       aria-expanded=${side.foldersSectionOpen}
       @click=${() => toggleSide('foldersSectionOpen')}
     >
-      <span>Projetos</span><i class=${side.foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
+      Projetos<i class=${side.foldersSectionOpen ? 'open' : ''} id="foldersToggleIcon">${icon('plus')}</i>
     </button>
     ${
       side.foldersSectionOpen

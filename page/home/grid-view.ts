@@ -1,7 +1,7 @@
 import './grid.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { icon, spinner } from '../kernel/icon'
+import { icon, spinner, wordButton } from '../kernel/icon'
 import { fmtDateTime, t } from '../kernel/language'
 import { whenNear } from '../kernel/long-lists'
 import { html, redraw } from '../kernel/markup'
@@ -75,7 +75,7 @@ const fitFirst = () => {
 }
 
 const newThreadTile = () => html`<button class="card new" title="Nova thread" @click=${() => openNewThread()}>
-  ${icon('plus')}<span>Nova thread</span>
+  ${icon('plus')}Nova thread
 </button>`
 
 const blocks = (threads: Listed[], before: number, end: unknown) => {
@@ -136,15 +136,18 @@ const emptyState = () => {
     ${
       isApart || search
         ? ''
-        : html`<button class="btn go" @click=${() => openNewThread()}>
-            ${icon('plus')}${filter === 'folder' ? t('Nova thread neste projeto') : t('Criar minha primeira thread')}
-          </button>`
+        : wordButton(
+            filter === 'folder' ? t('Nova thread neste projeto') : t('Criar minha primeira thread'),
+            () => openNewThread(),
+            'go',
+            'plus',
+          )
     }
   </div>`
 }
 
 /** Threads that are still being read, or come from the cloud, may be what is looked for. */
-const reading = () => html`<p class="row muted" role="status">${spinner()}<span>Lendo suas conversas…</span></p>`
+const reading = () => html`<p class="row muted" role="status">${spinner()}Lendo suas conversas…</p>`
 
 const cards = () => {
   if (state.currentFilter === 'tags' && !state.currentSearch) return renderTagsView()
@@ -175,7 +178,7 @@ const renderLastThreadSummary = () => {
     ${icon('clock')}
     <div class="grow">
       <strong class="cut">${thread.title}</strong>
-      <div class="muted"><span>Última ação:</span> ${last ? logText(last) : t('Nenhuma ação recente')} · ${fmtDateTime(dateOf(thread))}</div>
+      <div class="muted">Última ação: ${last ? logText(last) : t('Nenhuma ação recente')} · ${fmtDateTime(dateOf(thread))}</div>
     </div>
     <button class="btn" aria-label="${t('Continuar')}: ${thread.title}" @click=${() => continueThread(thread.id)}>Continuar</button>
   </section>`

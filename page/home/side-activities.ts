@@ -22,7 +22,7 @@ const entries = (logs: LogEntry[]) => {
         ? html`<button class="nav sub stays" @click=${() => toggleSide('sidebarActivitiesExpanded')}>
             ${
               side.sidebarActivitiesExpanded
-                ? html`${icon('chevron-up')}<span>Ver menos</span>`
+                ? html`${icon('chevron-up')}Ver menos`
                 : html`${icon('chevron-down')}<span>Ver todas</span> (${logs.length})`
             }
           </button>`
@@ -36,7 +36,7 @@ export const activitiesSection = () => {
   if (!thread) return ''
   return html`
     <button class="row soft fine cap" aria-expanded=${!side.sidebarActivitiesCollapsed} @click=${() => toggleSide('sidebarActivitiesCollapsed')}>
-      <span>Atividades</span>${icon(side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
+      Atividades${icon(side.sidebarActivitiesCollapsed ? 'chevron-right' : 'chevron-down')}
     </button>
     ${side.sidebarActivitiesCollapsed ? '' : html`<div id="sidebarActivities">${entries(thread.logs)}</div>`}`
 }

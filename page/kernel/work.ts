@@ -46,4 +46,4 @@ export const workFailure = ({ said }: Work, look = '') =>
 /** Under a dialog that holds a form: the way out, and what sends the form. */
 export const formButtons = (leave: () => unknown, form: string, words = t('Salvar'), busy = false) => html`
   <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
-  <button class="btn go" form=${form} ?disabled=${busy}>${spins(busy)}<span>${words}</span></button>`
+  <button class="btn go" form=${form} ?disabled=${busy}>${spins(busy)}${words}</button>`

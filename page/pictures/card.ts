@@ -58,7 +58,7 @@ const saveButton = (thread: Thread, message: ChatMessage) => {
   const at = saving.get(keyOf(thread, message))
   return html`<button class="btn small" ?disabled=${!!at} @click=${() => saveGenImageToThread(thread, message)}>
     ${at === 'now' ? spinner() : icon(at ? 'check' : 'download')}
-    <span>${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}</span>
+    ${at === 'now' ? t('Salvando...') : at ? t('Salvo nos arquivos') : t('Salvar nos arquivos')}
   </button>`
 }
 
@@ -68,13 +68,13 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
   const shape = picture ? `--shape: ${picture.size.replace('*', ' / ')}` : nothing
   if (!genImageUrl) {
     return html`<section class="chat-gen-img" style=${shape}>
-      <div class="minor chat-gen-place">${icon('image')}<span>Gerando imagem…</span></div>
+      <div class="minor chat-gen-place">${icon('image')}Gerando imagem…</div>
     </section>`
   }
   return html`<section class="chat-gen-img" style=${shape}>
     <img src=${pictureAddress(message)} alt="Imagem gerada" @error=${isGone}>
-    <div class="minor chat-gen-place lost">${icon('image-off')}<span>Esta imagem não pôde ser carregada.</span></div>
-    <footer class="row minor">${saveButton(thread, message)}<p class="row">${icon('info')}<span>Link válido por 24h — salve para guardar.</span></p></footer>
+    <div class="minor chat-gen-place lost">${icon('image-off')}Esta imagem não pôde ser carregada.</div>
+    <footer class="row minor">${saveButton(thread, message)}<p class="row">${icon('info')}Link válido por 24h — salve para guardar.</p></footer>
   </section>`
 }
 

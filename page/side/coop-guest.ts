@@ -80,7 +80,7 @@ const view = () => html`<main class="guest-entry">
     </p>
     ${
       room
-        ? html`<p id="salaInfo"><span>Sala</span> <b class="chip accent" id="salaPill">${room}</b> ${title && `· ${title}`}</p>`
+        ? html`<p id="salaInfo">Sala <b class="chip accent" id="salaPill">${room}</b> ${title && `· ${title}`}</p>`
         : nothing
     }
     <label for="nome">Seu nome</label>
