@@ -25,29 +25,29 @@ export const confirmArchiveThread = async (id: number) => {
     title: t('Arquivar Thread'),
     look: 'asks',
     body: () => html`<p class="muted">Tem certeza que deseja arquivar esta thread? Você pode baixá-la antes.</p>`,
-    footer: () => html`
-      ${
-        services.exporting
-          ? wordButton(
-              t('Baixar thread'),
-              () => {
-                void downloadThreadHtml(thread.id)
-                answer()
-              },
-              'quiet',
-              'download',
-            )
-          : ''
-      }
-      ${wordButton(t('Cancelar'), () => answer())}
-      <button
-        class="btn go"
-        autofocus
-        @click=${() => {
+    footer: () => [
+      services.exporting &&
+        wordButton(
+          t('Baixar thread'),
+          () => {
+            void downloadThreadHtml(thread.id)
+            answer()
+          },
+          'quiet',
+          'download',
+        ),
+      wordButton(t('Cancelar'), () => answer()),
+      wordButton(
+        t('Arquivar'),
+        () => {
           archive(thread)
           answer()
-        }}
-      >Arquivar</button>`,
+        },
+        'go',
+        '',
+        { first: true },
+      ),
+    ],
   }))
 }
 

@@ -3,7 +3,7 @@ import './dialog.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { noteFocus } from './focus'
-import { iconButton } from './icon'
+import { iconButton, wordButton } from './icon'
 import { t } from './language'
 import { html, nothing, redraw, redrawNow } from './markup'
 import { raiseToast } from './notice'
@@ -192,7 +192,7 @@ export const openQuestion = <Answer>(dialog: (answer: (given?: Answer) => void) 
 export const tell = (text: string) =>
   openQuestion(read => ({
     ...said(text),
-    footer: () => html`<button class="btn go" autofocus @click=${() => read()}>OK</button>`,
+    footer: () => wordButton('OK', () => read(), 'go', '', { first: true }),
   }))
 
 /** Asks before something is done. `yes` names what happens; leaving in any other way means no. `about` shows what it is done to. */
@@ -200,9 +200,10 @@ export const sure = async (text: string, yes = t('Continuar'), danger = false, a
   !!(await openQuestion<true>(answer => ({
     ...said(text),
     ...(about && { body: about, look: 'wide' }),
-    footer: () => html`
-      <button class="btn" ?autofocus=${danger} @click=${() => answer()}>Cancelar</button>
-      <button class="btn ${danger ? 'danger' : 'go'}" ?autofocus=${!danger} @click=${() => answer(true)}>${yes}</button>`,
+    footer: () => [
+      wordButton(t('Cancelar'), () => answer(), '', '', { first: danger }),
+      wordButton(yes, () => answer(true), danger ? 'danger' : 'go', '', { first: !danger }),
+    ],
   })))
 
 /** Asks for one line of text; null when the person leaves without an answer. */

@@ -36,6 +36,8 @@ interface Look {
   /** Whether what it opens is open. */
   expanded?: boolean
   disabled?: boolean
+  /** It has the focus once its dialog opens. */
+  first?: boolean
 }
 
 /**
@@ -84,11 +86,12 @@ export const wordButton = (
   act: (event: MouseEvent) => unknown,
   look = '',
   picture = '',
-  { title, disabled }: Look = {},
+  { title, disabled, first }: Look = {},
 ) => buttonOf(picture)`<button
   class="btn ${look}"
   type="button"
   title=${title ?? nothing}
+  ?autofocus=${first ?? nothing}
   ?disabled=${disabled ?? nothing}
   @click=${act}
 >${words}</button>`

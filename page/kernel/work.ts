@@ -1,4 +1,4 @@
-import { spinner } from './icon'
+import { spinner, wordButton } from './icon'
 import { t } from './language'
 import { html, redraw } from './markup'
 
@@ -45,5 +45,5 @@ export const workFailure = ({ said }: Work, look = '') =>
 
 /** Under a dialog that holds a form: the way out, and what sends the form. */
 export const formButtons = (leave: () => unknown, form: string, words = t('Salvar'), busy = false) => html`
-  <button class="btn" type="button" @click=${() => leave()}>Cancelar</button>
+  ${wordButton(t('Cancelar'), () => leave())}
   <button class="btn go" form=${form} ?disabled=${busy}>${spins(busy)}${words}</button>`
