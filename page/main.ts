@@ -61,7 +61,7 @@ const start = async () => {
     if (!isExpected) await Promise.race([met, new Promise(done => setTimeout(done, 100))])
   } finally {
     document.getElementById('late')?.remove()
-    setScreen(document.body, page)
+    setScreen(page)
   }
   // The sign-in shows without them, and they come while the person types.
   requestAnimationFrame(() => setTimeout(inside.bring))

@@ -67,7 +67,7 @@ const restoreBanner = (thread: Thread) => {
 }
 
 /** The conversation of a thread, for one place of the page. */
-export const newConversation = (thread: Thread): List<ChatMessage> =>
+const newConversation = (thread: Thread): List<ChatMessage> =>
   newList<ChatMessage>({
     thread,
     fillPrompt: text => fillPrompt(text, thread),

@@ -12,7 +12,7 @@ import { catchUp } from './live'
 import { addList, type List, removeList } from './shown'
 
 /** What a list shows. Its messages are any records, of which each stays the same object while it changes. */
-export interface Listing<Message extends object> extends Surroundings {
+interface Listing<Message extends object> extends Surroundings {
   /** They as they stand now, the oldest first. */
   messages(): readonly Message[]
   /** How one of them looks. */

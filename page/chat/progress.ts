@@ -1,11 +1,11 @@
 import './progress.css'
 import { ref } from 'lit-html/directives/ref.js'
-import { icon } from '../kernel/icon'
+import { icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 
 /** Long work, as one line that says what happens at this moment. */
-export interface Progress {
+interface Progress {
   icon: string
   /** Already translated. */
   text: string
@@ -39,7 +39,7 @@ const seconds = (began: number) => {
 /** `act` stands at its end: what stops it. */
 export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress, act: unknown = nothing) =>
   html`<div class="row sys-status">
-    ${icon(name, name === 'loader-circle' ? 'ic-spin' : '')} ${seconds(began)}
+    ${name === 'loader-circle' ? spinner() : icon(name)} ${seconds(began)}
     <span class="grow sys-says">
       <span class="sys-txt">${text}</span>
       ${

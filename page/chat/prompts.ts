@@ -47,7 +47,7 @@ ${MARKERS.options} o bloco abre com [[OPCOES]] e fecha com [[/OPCOES]], cada mar
 Termine com 1 frase direta sobre o que foi entregue (que função foi escrita, o que foi corrigido) entre [[RESUMO]] e [[/RESUMO]], sempre a última coisa da resposta. Deixe-a de fora só em respostas triviais de uma linha.`
 
 /** What each mode of a thread tells the model first, and how freely the model may choose its words. */
-export const MODE_CONFIG: Record<string, { systemPrompt: string; temperature?: number }> = {
+const MODE_CONFIG: Record<string, { systemPrompt: string; temperature?: number }> = {
   texto: { systemPrompt: SYSTEM_PROMPT, temperature: 0.7 },
   codigo: { systemPrompt: CODE_SYSTEM_PROMPT, temperature: 0.2 },
   imagem: { systemPrompt: SYSTEM_PROMPT, temperature: 0.7 },

@@ -3,7 +3,7 @@ import { accountState } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 
 /** What goes on in a thread: a line under its messages that is no part of it, and never stored. */
-export interface StatusLine {
+interface StatusLine {
   thread: Thread
   view: () => unknown
 }

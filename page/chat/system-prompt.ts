@@ -78,7 +78,8 @@ export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
     .join('')
 }
 
-export const getCurrentDateBlock = (present = new Date(now())) => {
+const getCurrentDateBlock = () => {
+  const present = new Date(now())
   const date = present.toLocaleDateString(i18nLocale(), {
     weekday: 'long',
     day: 'numeric',

@@ -60,7 +60,7 @@ export interface Turn {
 }
 
 /** Whatever answers. It puts its messages into the thread, and gives back the one that is the finished answer, if any. */
-export type Work = (turn: Turn) => Promise<ChatMessage | null | undefined>
+type Work = (turn: Turn) => Promise<ChatMessage | null | undefined>
 
 /** What came of asking: the answer, perhaps not all of it, or why there is none, for people. */
 export type Outcome = { reply: ChatMessage; reason?: undefined } | { reply?: undefined; reason: string }

@@ -4,7 +4,7 @@ import { escapeHtml, nl2br } from '../kernel/text'
 import { type Block, blockHtml, mdInline } from './markdown'
 
 /** What a reply is made of: prose with code, and the two kinds of text that the model marks for the interface. */
-export interface Segment {
+interface Segment {
   type: 'text' | 'options' | 'resumo'
   value: string
 }

@@ -2,7 +2,7 @@ import type { Listed } from '../threads/cards'
 import { folderById } from '../threads/folder'
 
 /** What stands between a card's name and its foot. */
-export interface Lines {
+interface Lines {
   about: boolean
   /** Project, tags, the other side of a pair, and who works on it together. */
   filed: boolean

@@ -9,10 +9,10 @@ const writers = inLocale(locale => ({
 }))
 
 /** A time as people say it: "hoje, 07:53", "ontem, 22:29", "28 de dez.", and with the year once that is another one. */
-export const shortTime = (time: number, present = now()): string => {
+export const shortTime = (time: number): string => {
   if (Number.isNaN(time)) return ''
   const { clock, day, date, near } = writers()
-  const [then, today] = [new Date(time), new Date(present)]
+  const [then, today] = [new Date(time), new Date(now())]
   const days = Math.round((new Date(today).setHours(0, 0, 0, 0) - new Date(then).setHours(0, 0, 0, 0)) / 86_400_000)
   if (days === 0 || days === 1) return `${near.format(-days, 'day')}, ${clock.format(then)}`
   return (then.getFullYear() === today.getFullYear() ? day : date).format(then)

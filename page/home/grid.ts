@@ -28,7 +28,7 @@ const isShown = (thread: Listed, filter: ThreadFilter) => {
 }
 
 /** Each private branch right after its origin; one whose origin is not in the list keeps its place. */
-export const agruparRamosJuntoDaOrigem = (threads: Listed[]): Listed[] => {
+const agruparRamosJuntoDaOrigem = (threads: Listed[]): Listed[] => {
   if (!threads.some(thread => thread.branchOf)) return threads
   const codes = new Set(threads.map(shownCode))
   const branches = new Map<string, Listed[]>()

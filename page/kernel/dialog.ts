@@ -11,7 +11,7 @@ import { isTyping } from './typing'
 import { formButtons } from './work'
 
 /** A dialog box over the page. Its actions stand in its footer only. */
-export interface Dialog {
+interface Dialog {
   /** Already translated; line breaks show. One that outlives a change of language is a getter. */
   title: string
   body?: () => unknown

@@ -1,7 +1,7 @@
 import { begin, reading, settled, stored } from './database'
 
 /** The bytes of a thread's file. */
-export interface FileRecord {
+interface FileRecord {
   id: string
   /** A large buffer would stop the page while it is copied, and a blob never does. Older records hold the others. */
   data: Blob | ArrayBuffer | string

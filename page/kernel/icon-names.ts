@@ -82,7 +82,7 @@ const CHANGED = `
   upload arrow-up-from-bracket
 `
 
-export const ICONE_LEGADO: Record<string, string> = {}
+const ICONE_LEGADO: Record<string, string> = {}
 for (const name of KEPT.trim().split(/\s+/)) ICONE_LEGADO[`fa-${name}`] = name
 for (const line of CHANGED.trim().split('\n')) {
   const [name, ...former] = line.trim().split(' ')

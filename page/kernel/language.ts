@@ -22,7 +22,7 @@ export const I18N_LANGS = [
   { code: 'zh', name: '中文（简体）', country: 'CN' },
 ]
 
-export const I18N_COUNTRIES =
+const I18N_COUNTRIES =
   `BR PT US GB ES MX AR AO MZ CA AU IE CL CO PE UY PY BO EC VE CR CU DO GT HN NI PA SV PR DE FR IT NL BE CH AT SE NO DK
   FI PL CZ GR RO HU TR RU UA CN IN JP KR ID TH VN PH MY SG AE SA EG IL ZA NG KE ET IR NZ`.split(/\s+/)
 
@@ -137,7 +137,7 @@ export const setLanguage = async (lang?: string | null, country?: string | null)
   changes.tell()
 }
 
-export const i18nCountryName = (code: string) => {
+const i18nCountryName = (code: string) => {
   try {
     return new Intl.DisplayNames([i18nLocale()], { type: 'region' }).of(code) ?? code
   } catch {

@@ -38,22 +38,22 @@ export const markupOf = (view: unknown): string => {
   return host.innerHTML.replace(/<!--.*?-->/gs, '')
 }
 
-let root: { host: HTMLElement; end: Comment; view: () => unknown } | null = null
+let root: { end: Comment; view: () => unknown } | null = null
 let waiting = false
 const after: (() => void)[] = []
 
 /** Names the view that `redraw` draws. */
-export const setScreen = (host: HTMLElement, view: () => unknown) => {
+export const setScreen = (view: () => unknown) => {
   // What stands behind its end isn't the view's: a notice outlasts a change of language, which makes the page anew.
-  root = { host, end: host.appendChild(new Comment()), view }
+  root = { end: document.body.appendChild(new Comment()), view }
   redrawNow()
 }
 
 export const redrawNow = () => {
   waiting = false
   if (root) {
-    const { host, end, view } = root
-    keepingFocus(() => render(view(), host, { renderBefore: end }))
+    const { end, view } = root
+    keepingFocus(() => render(view(), document.body, { renderBefore: end }))
   }
   for (const then of after.splice(0)) then()
 }
@@ -100,11 +100,10 @@ const named = <T extends Element>(elements: Iterable<T>) => {
  */
 const redrawInLanguage = () => {
   if (!root) return
-  const { host } = root
-  const fields = () => named(host.querySelectorAll<Field>('input:not([type=file]), textarea, select'))
+  const fields = () => named(document.body.querySelectorAll<Field>('input:not([type=file]), textarea, select'))
   const typed = [...fields()].map(([name, { value }]) => ({ name, value }))
   const focused = [...fields()].find(([, field]) => field === document.activeElement)?.[0]
-  const scrolled = [...named(host.querySelectorAll('*'))].flatMap(([name, { scrollTop }]) =>
+  const scrolled = [...named(document.body.querySelectorAll('*'))].flatMap(([name, { scrollTop }]) =>
     scrollTop ? [{ name, scrollTop }] : [],
   )
   redrawNow()
@@ -116,7 +115,7 @@ const redrawInLanguage = () => {
     if (field && offers && field.value !== value) field.value = value
   }
   if (focused) now.get(focused)?.focus()
-  const all = scrolled.length ? named(host.querySelectorAll('*')) : null
+  const all = scrolled.length ? named(document.body.querySelectorAll('*')) : null
   for (const { name, scrollTop } of scrolled) {
     const element = all!.get(name)
     if (element) element.scrollTop = scrollTop

@@ -1,7 +1,7 @@
 import { redraw } from './markup'
 
 /** Something small that opens at its button. Escape closes it, and whatever the person goes on with elsewhere. */
-export interface Menu {
+interface Menu {
   open: boolean
   toggle(to?: boolean): void
 }

@@ -3,7 +3,7 @@ import { deviceState, state } from './state'
 import { newTable, type Row } from './table'
 
 /** A screen of the main column, with what it puts into the rest of the frame. One shows at a time. */
-export interface Screen extends Row {
+interface Screen extends Row {
   /** What stands in the top bar between the menu button and the person's corner. */
   top: () => unknown
   main: () => unknown

@@ -12,7 +12,7 @@ declare module './state' {
 deviceState({ isDeviceFull: false })
 
 /** A small value kept on this device; callers store JSON texts or plain words. */
-export interface KvRecord {
+interface KvRecord {
   key: string
   value: string
 }
@@ -75,13 +75,13 @@ const beginning = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff
  * Reads what the database holds. Where it worked before, a failure is an error: taken for "nothing there", the next save
  * would replace what stands there.
  */
-const ask = async <T>(read: (kv: IDBObjectStore) => Promise<T>, nothing: T) => {
+const ask = async <T>(read: (kv: IDBObjectStore) => Promise<T[]>): Promise<T[]> => {
   try {
     return await read(await reading('kv'))
   } catch (error) {
     refused(error)
     if (hasWorked()) throw error
-    return nothing
+    return []
   }
 }
 
@@ -184,7 +184,7 @@ export const storage = {
   async read(keys: string[]): Promise<(string | undefined)[]> {
     let records: (KvRecord | undefined)[] = []
     try {
-      records = await ask(kv => Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key)))), [])
+      records = await ask(kv => Promise.all(keys.map(key => settled<KvRecord | undefined>(kv.get(key)))))
     } catch (error) {
       if (keys.some(key => strayOf(key) === undefined)) throw error
     }
@@ -199,7 +199,7 @@ export const storage = {
     return { key, deleted: true }
   },
   async list(prefix = ''): Promise<{ keys: string[] }> {
-    const keys = new Set(await ask(kv => settled(kv.getAllKeys(beginning(prefix))) as Promise<string[]>, []))
+    const keys = new Set(await ask(kv => settled(kv.getAllKeys(beginning(prefix))) as Promise<string[]>))
     for (const { key, value } of straysOf(prefix)) {
       if (value) keys.add(key)
       else keys.delete(key)
@@ -217,7 +217,7 @@ export const storage = {
     let records: KvRecord[]
     do {
       const range = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : beginning(prefix)
-      records = await ask(kv => settled<KvRecord[]>(kv.getAll(range, size)), [])
+      records = await ask(kv => settled<KvRecord[]>(kv.getAll(range, size)))
       const begin = last
       last = records.length === size ? records.at(-1)!.key : `${prefix}\uffff`
       const strays = straysOf(prefix).filter(({ key }) => key > begin && key <= last)

@@ -3,7 +3,7 @@ import { t } from './language'
 import { html, redraw } from './markup'
 
 /** What came of something, in words for the person. */
-export interface Said {
+interface Said {
   text: string
   look?: 'says-good' | 'says-warn' | 'says-bad'
 }

@@ -106,7 +106,7 @@ const start = async () => {
   document.documentElement.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches)
   await i18nLoadPref()
   document.title = `${t('Convite CO-OP')} · Velmora`
-  setScreen(document.body, view)
+  setScreen(view)
   // Whoever is known on this device needs no second way in.
   const client = await initFirebase()
   await client?.auth.authStateReady()

@@ -45,7 +45,7 @@ const view = () => html`<main class="mcp-login">
 const start = async () => {
   await i18nLoadPref()
   document.title = t('Velmora — conexão MCP')
-  setScreen(document.body, view)
+  setScreen(view)
   if (isWaiting) return
   try {
     await completeLogin(new URLSearchParams(location.search))

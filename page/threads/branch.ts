@@ -63,7 +63,7 @@ export const privateCopy = (origin: Thread): Thread => {
   })
 }
 
-export const criarRamoPrivado = (origin: Thread) => {
+const criarRamoPrivado = (origin: Thread) => {
   const branch = privateCopy(origin)
   addThread(branch)
   origin.privateBranch = { code: threadCode(branch), criadoEm: now() }

@@ -30,7 +30,7 @@ const SHOWN = [
  * What lists show of a thread that has yet to be read from this device. It holds no messages, so nothing that saves,
  * sends or searches threads can take it for one.
  */
-export interface Card extends Pick<Thread, (typeof SHOWN)[number]> {
+interface Card extends Pick<Thread, (typeof SHOWN)[number]> {
   /** When somebody last wrote in it, in ms; null when nobody can tell. */
   date: number | null
   /** The number of its messages. */

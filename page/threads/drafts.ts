@@ -11,7 +11,7 @@ export interface Draft {
 }
 
 /** Null is the start screen, while no thread is open there. */
-export type Place = number | null
+type Place = number | null
 
 export const DRAFTS = 'velmora-drafts'
 

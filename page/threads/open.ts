@@ -35,7 +35,7 @@ const changes = newNotice<[Thread | null]>()
 export const onThreadChange = changes.on
 
 /** The person as they are now, frozen into a thread so that its answers keep their tone. */
-export const snapshotUserContext = (): Thread['userContext'] =>
+const snapshotUserContext = (): Thread['userContext'] =>
   state.currentUser && { name: state.currentUser.name ?? '', context: state.currentUser.context?.trim() ?? '' }
 
 /** A thread as all begin. It belongs to the account once `addThread` took it. */
@@ -64,7 +64,7 @@ export const makeThread = (fields: Partial<Thread> = {}): Thread => {
  * Takes away the threads that were made and left unused. Only from this device: another one may hold a draft for its
  * copy.
  */
-export const discardVirginThreads = (exceptId?: number) => {
+const discardVirginThreads = (exceptId?: number) => {
   for (const thread of state.threads) {
     if (thread.id !== exceptId && isVirginThread(thread)) void dropThread(thread)
   }

@@ -1,6 +1,6 @@
 import type { Room } from '../../coop/room/room'
 import { coopParticipant, coopSelf } from '../../coop/room/session'
-import { icon } from '../../kernel/icon'
+import { icon, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -151,7 +151,7 @@ const choose = (project: Watched) => {
 /** How a project stands, beside its name. */
 export const workMark = (project: CodeProjectState, isAtWork = isBusy(project)) => {
   if (waitsForPerson(project)) return html`<span class="waits">aguarda</span>`
-  return isAtWork ? icon('loader-circle', 'ic-spin') : nothing
+  return isAtWork ? spinner() : nothing
 }
 
 /** The host's projects. */
