@@ -4,8 +4,9 @@ import { isRoomCode, roomCodeIn } from '../../common/rooms'
 import { fetchRoute, refusalText } from '../account/ask'
 import { initFirebase, liveTrouble } from '../account/hosted'
 import { fbSaveProfile } from '../account/user'
+import { typedIn } from '../kernel/fields'
 import { brand } from '../kernel/frame'
-import { i18nLoadPref, t } from '../kernel/language'
+import { failure, i18nLoadPref, t } from '../kernel/language'
 import { html, nothing, redraw, setScreen } from '../kernel/markup'
 
 /* Lets somebody without an account into a room. The program itself starts when they are in. */
@@ -16,13 +17,11 @@ const linked = roomCodeIn(address.get('room') ?? address.get('coop') ?? '')
 const room = isRoomCode(linked) ? linked : ''
 
 let title = ''
-let error = ''
-/** What the page is busy with. */
-let progress = ''
+/** What the page is busy with, or why nobody came in. */
+let said: { progress?: string; error?: string } = {}
 
-const show = (said: { error?: string; progress?: string }) => {
-  error = said.error ?? ''
-  progress = said.progress ?? ''
+const show = (now: typeof said) => {
+  said = now
   redraw()
 }
 
@@ -35,28 +34,25 @@ const signIn = async () => {
   return client.auth.currentUser ?? (await client.identity.signInAnonymously(client.auth)).user
 }
 
-const enter = async (event: SubmitEvent) => {
-  const data = new FormData(event.currentTarget as HTMLFormElement)
-  const name = String(data.get('name')).trim()
-  const email = String(data.get('email')).trim().toLowerCase()
-  const code = room || roomCodeIn(data.get('code') as string)
-  if (!name) return show({ error: t('Informe seu nome.') })
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return show({ error: t('Informe um e-mail válido.') })
-  if (!isRoomCode(code)) return show({ error: t('Informe o código da sala (8 caracteres).') })
+const enter = async (typed: Record<string, string>) => {
+  const { name } = typed
+  const email = typed.email.toLowerCase()
+  const code = room || roomCodeIn(typed.code)
+  if (!name) throw failure('Informe seu nome.')
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw failure('Informe um e-mail válido.')
+  if (!isRoomCode(code)) throw failure('Informe o código da sala (8 caracteres).')
   show({ progress: t('Verificando a sala…') })
   const answer = await fetchRoute(checkRoom, { code }).catch(() => null)
   const found = await answer?.json().catch(() => null)
   if (!answer?.ok || !found) {
-    return show({ error: refusalText(found) ?? t('Não foi possível validar a sala. Tente novamente em instantes.') })
+    throw new Error(refusalText(found) ?? t('Não foi possível validar a sala. Tente novamente em instantes.'))
   }
   if (!found.hostOnline) {
-    return show({
-      error: t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'),
-    })
+    throw failure('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.')
   }
-  if (found.isFull) return show({ error: t('A sala está cheia (6 participantes).') })
+  if (found.isFull) throw failure('A sala está cheia (6 participantes).')
   const trouble = await liveTrouble()
-  if (trouble) return show({ error: trouble })
+  if (trouble) throw new Error(trouble)
   title = found.title ?? ''
   show({ progress: t('Criando acesso temporário…') })
   try {
@@ -65,14 +61,18 @@ const enter = async (event: SubmitEvent) => {
     if (isAnonymous) await fbSaveProfile(uid, { name: name.slice(0, 60), email, guest: true, createdAt: Date.now() })
     show({ progress: t('Acesso criado — entrando no app…') })
     goIn(code)
-  } catch (failure) {
-    console.warn('[guest] signUp falhou:', failure)
-    show({ error: t('Não foi possível criar o acesso temporário. Tente novamente.') })
+  } catch (error) {
+    console.warn('[guest] signUp falhou:', error)
+    throw failure('Não foi possível criar o acesso temporário. Tente novamente.')
   }
 }
 
 const view = () => html`<main class="guest-entry">
-  <form novalidate @submit=${enter} @input=${() => show({ progress })}>
+  <form
+    novalidate
+    @submit=${(event: Event) => enter(typedIn(event)).catch(({ message }) => show({ error: message }))}
+    @input=${() => show({ progress: said.progress })}
+  >
     ${brand()}
     <h1 id="titulo">Você foi convidado para uma sessão CO-OP</h1>
     <p class="muted" id="subtitulo">
@@ -93,8 +93,8 @@ const view = () => html`<main class="guest-entry">
         : html`<label for="codigo">Código da sala</label>
             <input class="field code" id="codigo" name="code" autocomplete="off" spellcheck="false" />`
     }
-    <p class="says-bad" id="erro" role="alert" ?hidden=${!error}>${error}</p>
-    <button class="btn go" id="btnEntrar" ?disabled=${!!progress}>${progress || t('Entrar como convidado')}</button>
+    <p class="says-bad" id="erro" role="alert" ?hidden=${!said.error}>${said.error}</p>
+    <button class="btn go" id="btnEntrar" ?disabled=${!!said.progress}>${said.progress || t('Entrar como convidado')}</button>
     <p class="faint" id="nota">
       Seu acesso termina quando o anfitrião sair da sala ou cancelar a sessão CO-OP. Dentro do app você pode criar sua conta oficial e manter tudo o que fez.
     </p>
