@@ -4,10 +4,9 @@ import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState } from '../kernel/state'
-import { addLog } from '../threads/log'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
-import { dateText, type Thread } from '../threads/thread'
+import { addLog, dateText, type Thread } from '../threads/thread'
 import { stopHidden } from './turn'
 
 /** The notice about hidden messages was closed; the next rewind brings it back. */

@@ -7,9 +7,8 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { archiveThread } from '../threads/actions'
 import { bringThread } from '../threads/load'
-import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
-import { activeThread, dateText, isVault, type Thread } from '../threads/thread'
+import { activeThread, addLog, dateText, isVault, type Thread } from '../threads/thread'
 
 const archive = ({ id }: Thread) => {
   const isOpen = state.activeThreadId === id

@@ -1,5 +1,4 @@
 import { keyed } from 'lit-html/directives/keyed.js'
-import { addLog } from '../threads/log'
 import './preview.css'
 import { extractHtmlSegment } from '../content/html'
 import { openDialog } from '../kernel/dialog'
@@ -10,7 +9,7 @@ import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { escapeHtml } from '../kernel/text'
 import { saveThread } from '../threads/store'
-import { isVault, type Thread } from '../threads/thread'
+import { addLog, isVault, type Thread } from '../threads/thread'
 
 let close: (() => void) | undefined
 

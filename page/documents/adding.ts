@@ -1,7 +1,6 @@
 import { newLine } from '../../common/line'
-import { addLog } from '../threads/log'
 import { saveThread } from '../threads/store'
-import type { Thread } from '../threads/thread'
+import { addLog, type Thread } from '../threads/thread'
 import { addRecord } from './files'
 import { readInTurn } from './reading'
 import { storeFile } from './store'

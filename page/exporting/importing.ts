@@ -12,11 +12,10 @@ import { type Said, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
-import { addLog } from '../threads/log'
 import { type ChatMessage, newAnswer, saying } from '../threads/message'
 import { sayIn } from '../threads/say'
 import { saveThread } from '../threads/store'
-import { isVault, type Thread } from '../threads/thread'
+import { addLog, isVault, type Thread } from '../threads/thread'
 import { readSaved } from './saved'
 
 /** Adds the tags that a thread lacks, and answers them. What else comes of the import will stand at the thread's end. */

@@ -1,7 +1,6 @@
 import { icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
-import { logText } from '../threads/log'
-import { activeThread, type LogEntry, readDate } from '../threads/thread'
+import { activeThread, type LogEntry, logText, readDate } from '../threads/thread'
 import { side, toggleSide } from './side-state'
 
 const ICONS: Record<string, string> = { file: 'paperclip', preview: 'eye', archive: 'archive', import: 'brain' }

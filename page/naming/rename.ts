@@ -10,10 +10,9 @@ import { writeWhole } from '../chat/whole'
 import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
 import { same } from '../threads/changes'
-import { addLog } from '../threads/log'
 import { type ChatMessage, saying } from '../threads/message'
 import { saveThread } from '../threads/store'
-import type { Thread } from '../threads/thread'
+import { addLog, type Thread } from '../threads/thread'
 
 const question = (thread: Thread, request: string) =>
   `A pessoa pediu: "${request}"\n\nLeia a conversa INTEIRA, não só o começo, e crie novos metadados para o assunto dela como um todo. Se a pessoa disse um nome, use exatamente esse.\n${META_FORM(

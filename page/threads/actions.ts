@@ -8,11 +8,10 @@ import { threadCode } from './code'
 import { forgetDraft } from './drafts'
 import { changeFolders, FOLDER_ICONS, type Folder, folderById, folderDisplayName } from './folder'
 import { allRead, bringThread } from './load'
-import { addLog } from './log'
 import { deactivate } from './open'
 import { takeFromCloud } from './remains'
 import { dropThread, saveThread } from './store'
-import { type Thread, threadById } from './thread'
+import { addLog, type Thread, threadById } from './thread'
 
 /**
  * What people do to a thread, for whoever carries it out: a button, a shortcut, an assistant. Each function names the thread

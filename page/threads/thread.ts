@@ -1,3 +1,4 @@
+import { filled } from '../../common/text'
 import { now } from '../kernel/clock'
 import { DEFAULT_TITLES, fmtDateTime, t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
@@ -208,6 +209,16 @@ export const parseLocaleDateMs = (text?: string | null): number => {
 
 /** A stored date as the reader's language writes it. */
 export const readDate = (text: string) => fmtDateTime(parseLocaleDateMs(text)) || text
+
+export const addLog = (thread: Thread, type: string, text: string, values?: LogEntry['values']) => {
+  const entry: LogEntry = { type, text: filled(text, values), time: dateText(), ...(values && { form: text, values }) }
+  thread.logs.push(entry)
+  return entry
+}
+
+/** Stored entries may still call a project a folder. */
+export const logText = ({ text, form = text, values }: LogEntry) =>
+  t(form.replace('Movida para a pasta:', 'Movida para o projeto:'), values)
 
 /** When somebody last wrote in it. Editing its card does not count. */
 export const threadDateMs = (thread: Thread): number => {
