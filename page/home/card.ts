@@ -1,10 +1,11 @@
 import './card.css'
 import { confirmArchiveThread, downloadThreadHtml } from '../chat/archive'
+import { sure } from '../kernel/dialog'
 import { icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { archiveThread, favourThread, pinThread } from '../threads/actions'
+import { archiveThread, favourThread, pinThread, removeThread } from '../threads/actions'
 import { abrirVinculo, corDoPar } from '../threads/branch'
 import { countOf, countText, dateOf, isWhole, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { synced } from '../threads/kind'
@@ -17,7 +18,6 @@ import { hasActions, hasFields, hasTrigger, toggleArchiveReveal } from './card-r
 import { cardTags } from './card-tags'
 import { shortTime, wholeTime } from './card-time'
 import { alongRow, toNextCard } from './card-ways'
-import { deleteThread } from './deletion'
 
 /**
  * A button that is a picture alone, and says to screen readers which thread it is for. A mark is one that can be set: of both,
@@ -81,8 +81,16 @@ const downloadButton = (thread: Listed) => {
   return button(thread, lastDownloaded ? 'downloaded' : '', 'download', name, () => downloadThreadHtml(id))
 }
 
+/** Lets the person delete a thread. */
+const deleteThread = async ({ id, title, archived }: Listed) => {
+  const text = archived
+    ? 'Excluir permanentemente a thread "{titulo}"?\n\nEsta ação não pode ser desfeita. As mensagens e o histórico serão perdidos.'
+    : 'Excluir permanentemente a thread "{titulo}"?\n\nEla NÃO está arquivada — você está pulando o arquivo. Esta ação não pode ser desfeita: mensagens, anexos e histórico serão perdidos.'
+  if (await sure(t(text, { titulo: title }), t('Excluir'), true)) await removeThread(id)
+}
+
 const deleteButton = (thread: Listed) =>
-  button(thread, 'delete-button-tile', 'trash-2', t('Excluir permanentemente'), () => deleteThread(thread.id))
+  button(thread, 'delete-button-tile', 'trash-2', t('Excluir permanentemente'), () => deleteThread(thread))
 
 /** What can be done with a thread, from the right to the left. */
 const marks = (thread: Listed) => {
