@@ -34,14 +34,18 @@ declare module './state' {
 const LOOK = 'velmora-ui-look'
 const DARK = 'pendrel-theme'
 
-const listed = (choices: { id: string }[], id: string | null, otherwise: string) =>
-  choices.some(choice => choice.id === id) ? id! : otherwise
+const CHOICES = { theme: THEMES, font: FONTS, size: SIZES }
+const USUAL = { theme: 'padrao', font: 'default', size: 'normal' }
+type Part = keyof typeof USUAL
+
+const listed = (part: Part, id = kept(`velmora-ui-${part}`)) =>
+  CHOICES[part].some(choice => choice.id === id) ? id! : USUAL[part]
 
 deviceState({
   look: {
-    theme: listed(THEMES, kept('velmora-ui-theme'), 'padrao'),
-    font: listed(FONTS, kept('velmora-ui-font'), 'default'),
-    size: listed(SIZES, kept('velmora-ui-size'), 'normal'),
+    theme: listed('theme'),
+    font: listed('font'),
+    size: listed('size'),
     dark: !!kept(LOOK)?.includes('dark-mode'),
   },
 })
@@ -62,21 +66,14 @@ const apply = () => {
   redraw()
 }
 
-export const vxApplyTheme = (id: string) => {
-  state.look.theme = listed(THEMES, id, 'padrao')
-  keep('velmora-ui-theme', state.look.theme)
+const chooser = (part: Part) => (id: string) => {
+  state.look[part] = listed(part, id)
+  keep(`velmora-ui-${part}`, state.look[part])
   apply()
 }
-export const vxApplyFont = (id: string) => {
-  state.look.font = listed(FONTS, id, 'default')
-  keep('velmora-ui-font', state.look.font)
-  apply()
-}
-export const vxApplySize = (id: string) => {
-  state.look.size = listed(SIZES, id, 'normal')
-  keep('velmora-ui-size', state.look.size)
-  apply()
-}
+export const vxApplyTheme = chooser('theme')
+export const vxApplyFont = chooser('font')
+export const vxApplySize = chooser('size')
 export const toggleTheme = () => {
   state.look.dark = !state.look.dark
   apply()
