@@ -1,20 +1,14 @@
+import { coopFace } from '../chat/face'
 import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
-import { coopInitials, coopSafeColor, coopSafeUrl } from '../kernel/person'
 import type { Listed } from '../threads/cards'
 
 type Member = NonNullable<Listed['coopMembers']>[number]
 
 const face = (member: Member) => {
   const name = member.name || t('Participante')
-  const away = member.online === false
-  const photo = coopSafeUrl(member.avatar)
-  return html`<span
-    class="face ${away ? 'away' : ''}"
-    title=${away ? t('{nome} (desconectado)', { nome: name }) : name}
-    style=${photo ? `background-image: url("${photo}")` : `--face: ${coopSafeColor(member.color) || 'var(--accent)'}`}
-  >${photo ? '' : coopInitials(member.name)}</span>`
+  return coopFace(member, member.online === false ? t('{nome} (desconectado)', { nome: name }) : name)
 }
 
 /** Who works on the thread together, as they were when the room was last open. */
@@ -26,6 +20,6 @@ export const coopMembers = (thread: Listed) => {
   const more = members.length - 3
   return html`<span class="stack" title="Thread colaborativa">
     ${members.slice(0, 3).map(face)}
-    ${more > 0 ? html`<span class="face" title=${t('mais {n}', { n: more })}>+${more}</span>` : ''}
+    ${more > 0 ? html`<span class="face" title=${t('mais {n}', { n: more })} data-initials="+${more}"></span>` : ''}
   </span>`
 }
