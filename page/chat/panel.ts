@@ -35,7 +35,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
           : ['star', t('Resposta favoritada'), 'on']
       return html`<div class="row panel-line">
         ${iconButton(picture, name, () => removeFavoriteFromList(thread, at), { look })}
-        <button class="grow text" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
+        <button class="grow" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>
           <span class="cut">${cutText(favorite.content)}</span><small>${readDate(favorite.timestamp)}</small>
         </button>
       </div>`
@@ -52,7 +52,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
     }
     ${thread.activities.map(
       (activity, at) => html`<div class="row panel-line">
-        <div class="grow text"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${readDate(activity.timestamp)}</small></div>
+        <div class="grow"><span class="cut" title=${activity.summary}>${activity.summary}</span><small>${readDate(activity.timestamp)}</small></div>
         ${iconButton('undo', t('Voltar'), () => restoreToActivity(thread, at), {
           title: t('Voltar a este ponto (as mensagens seguintes ficam ocultas, não são apagadas)'),
         })}
@@ -81,7 +81,7 @@ const previews = () => {
       .map(
         (preview, at) => html`<div class="row panel-line">
           ${icon('code')}
-          <div class="grow text">
+          <div class="grow">
             Preview ${at === list.length - 1 ? html`<span class="chip accent">MAIS RECENTE</span>` : ''}
             <small>${readDate(preview.timestamp)}</small>
           </div>
