@@ -30,19 +30,13 @@ export const removeList = (list: List) => void shown.delete(list)
 /** The lists that show a thread's conversation right now. */
 export const listsOf = (thread: Thread) => [...shown].filter(list => list.thread === thread)
 
-/** Whoever sees a thread's conversation is at its end from the next change on. */
-export const followEnd = (thread: Thread) => {
-  for (const list of listsOf(thread)) list.followEnd()
+/** The same wherever a thread's conversation is seen. */
+const inAll = (act: 'followEnd' | 'standStill' | 'settle') => (thread: Thread) => {
+  for (const list of listsOf(thread)) list[act]()
 }
-
-/** Something is about to be added to a thread that nobody waits for: what is in sight stays where it is. */
-export const standStill = (thread: Thread) => {
-  for (const list of listsOf(thread)) list.standStill()
-}
-
-export const settle = (thread: Thread) => {
-  for (const list of listsOf(thread)) list.settle()
-}
+export const followEnd = inAll('followEnd')
+export const standStill = inAll('standStill')
+export const settle = inAll('settle')
 
 /** The person has answered what a reply asked of them, and is led on to it. */
 export const leadOn = (thread: Thread) => {

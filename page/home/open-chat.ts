@@ -51,9 +51,6 @@ const openWhole = ({ id }: Thread) => {
   continueThread(id)
 }
 
-const button = (picture: string, label: string, title: string, act: () => void) =>
-  iconButton(picture, t(label), act, { title: t(title) })
-
 /**
  * The chat of the start screen: an ordinary thread, made by its first prompt, in the chat's own list and prompt box. What is
  * done with single messages is done in the whole thread.
@@ -72,10 +69,12 @@ export const openChat = () => {
       <span class="grow">Chat aberto</span>
       ${
         thread && isBegun
-          ? button('arrow-up-right', 'Abrir thread', 'Abrir a conversa na thread completa', () => openWhole(thread))
+          ? iconButton('arrow-up-right', t('Abrir thread'), () => openWhole(thread), {
+              title: t('Abrir a conversa na thread completa'),
+            })
           : ''
       }
-      ${thread ? button('plus', 'Nova conversa', 'Começar uma nova conversa', openChatNovaConversa) : ''}
+      ${thread ? iconButton('plus', t('Nova conversa'), openChatNovaConversa, { title: t('Começar uma nova conversa') }) : ''}
     </h2>
     ${
       thread

@@ -1,5 +1,6 @@
 import './text-box.css'
 import { live } from 'lit-html/directives/live.js'
+import { fieldValue } from './fields'
 import { html, redrawNow } from './markup'
 
 interface TextBox {
@@ -15,12 +16,6 @@ interface TextBox {
   disabled?: boolean
   /** The text with its marks, which shine through from behind. */
   marked?: unknown
-}
-
-const keep = (event: Event, typed: TextBox['typed']) => {
-  typed((event.currentTarget as HTMLTextAreaElement).value)
-  // In this same frame, so that the box never shows its text cut.
-  redrawNow()
 }
 
 const key = (event: KeyboardEvent, send: TextBox['send']) => {
@@ -50,7 +45,11 @@ export const textBox = ({ id, text, typed, send, hint, label = hint, disabled, m
       aria-label=${label}
       ?disabled=${disabled}
       .value=${live(text)}
-      @input=${(event: Event) => keep(event, typed)}
+      @input=${(event: Event) => {
+        typed(fieldValue(event))
+        // In this same frame, so that the box never shows its text cut.
+        redrawNow()
+      }}
       @scroll=${scrollAlong}
       @keydown=${(event: KeyboardEvent) => key(event, send)}
     ></textarea>
