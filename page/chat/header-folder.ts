@@ -7,7 +7,7 @@ import { newMenu } from '../kernel/menu'
 import { coopToast } from '../kernel/notice'
 import { state } from '../kernel/state'
 import { assignThreadToFolder } from '../threads/actions'
-import { type Folder, folderById, folderDisplayName } from '../threads/folder'
+import { type Folder, folderById, projectName } from '../threads/folder'
 import { activeThread } from '../threads/thread'
 import { threadActions, threadHeader } from './header'
 
@@ -15,15 +15,14 @@ import { threadActions, threadHeader } from './header'
 const assignThreadFolderFromChat = (folder?: Folder) => {
   const thread = activeThread()
   if (!thread) return
-  const name = folder ? folderDisplayName(folder) : t('Sem projeto')
   void assignThreadToFolder(thread.id, folder?.id)
-  coopToast(t('Thread movida para: {nome}', { nome: name }))
+  coopToast(t('Thread movida para: {nome}', { nome: projectName(folder) }))
 }
 
 const menu = newMenu('.thread-folder')
 
-const drawing = (folder?: Folder) =>
-  html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i>`
+const project = (folder?: Folder) =>
+  html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i><span class="cut">${projectName(folder)}</span>`
 
 /** All folders, and none, to pick one. */
 const choices = (leave: () => void) => {
@@ -33,7 +32,7 @@ const choices = (leave: () => void) => {
       assignThreadFolderFromChat(folder)
       leave()
     }}
-  >${drawing(folder)} <span class="cut">${folder ? folderDisplayName(folder) : t('Sem projeto')}</span></button>`
+  >${project(folder)}</button>`
   return html`<div class="menu">${entry()} ${state.folders.map(entry)}</div>`
 }
 
@@ -45,7 +44,7 @@ const folderMenu = () => {
       title="Projeto desta thread"
       aria-expanded=${menu.open}
       @click=${() => menu.toggle()}
-    >${drawing(current)}<span class="cut">${current ? folderDisplayName(current) : t('Sem projeto')}</span></button>
+    >${project(current)}</button>
     ${menu.open ? choices(() => menu.toggle(false)) : ''}
   </div>`
 }

@@ -1,12 +1,11 @@
 import { newNotice } from '../../common/notice'
 import { now } from '../kernel/clock'
-import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { acharParDe, acharThreadPorCodigo } from './branch'
 import { threadCode } from './code'
 import { forgetDraft } from './drafts'
-import { changeFolders, FOLDER_ICONS, type Folder, folderById, folderDisplayName } from './folder'
+import { changeFolders, FOLDER_ICONS, type Folder, folderById, projectName } from './folder'
 import { allRead, bringThread } from './load'
 import { deactivate } from './open'
 import { takeFromCloud } from './remains'
@@ -59,7 +58,7 @@ export const assignThreadToFolder = (id: number, folderId?: string | null) =>
     if ((thread.folder ?? null) === (folder?.id ?? null)) return
     thread.folder = folder?.id ?? null
     addLog(thread, 'meta', 'Movida para o projeto: {nome}', {
-      nome: folder ? folderDisplayName(folder) : t('Sem projeto'),
+      nome: projectName(folder),
     })
   })
 

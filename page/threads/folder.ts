@@ -44,6 +44,9 @@ export const folderDisplayName = (folder?: Folder | null) => {
   return DEFAULT_FOLDERS.some(own => own.id === id && own.name === name) ? t(name) : name
 }
 
+/** Where a thread stands, in words. */
+export const projectName = (folder?: Folder) => (folder ? folderDisplayName(folder) : t('Sem projeto'))
+
 /**
  * A folder as it was stored or received, with today's name of its icon. Everybody reads it so: windows that differed would
  * store it again and again, each in answer to the other.
