@@ -13,7 +13,7 @@ export const { side } = deviceState({
   },
 })
 
-export const toggleSide = (part: keyof typeof side, to = !side[part]) => {
-  side[part] = to
+export const toggleSide = (part: keyof typeof side) => {
+  side[part] = !side[part]
   redraw()
 }

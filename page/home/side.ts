@@ -6,7 +6,7 @@ import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { continueThread } from '../threads/open'
 import { foldersSection } from './folders'
-import { shownFilter } from './grid'
+import { shownFilter, type ThreadFilter } from './grid'
 import { setFilter } from './grid-filter'
 import { activitiesSection } from './side-activities'
 import { side, toggleSide } from './side-state'
@@ -30,17 +30,20 @@ const submenu = () => html`<div id="threadSubmenu">
   )}
 </div>`
 
-const threadsItem = () => {
-  const on = state.view === 'grid' && shownFilter() === 'active'
-  return html`<div class="threads-item" id="threadsNavItem">
-      <button
-        class="nav ${on ? 'on' : ''}"
-        aria-current=${on}
-        @click=${() => {
-          setFilter('active')
-          toggleSide('submenuOpen', false)
-        }}
-      >${icon('messages-square')}<span class="cut">Threads</span></button>
+const filterItem = (filter: Exclude<ThreadFilter, 'folder'>, picture: string, name: string, count?: number) => {
+  const on = state.view === 'grid' && shownFilter() === filter
+  const show = () => {
+    if (filter === 'active') side.submenuOpen = false
+    setFilter(filter)
+  }
+  return html`<button class="nav ${on ? 'on' : ''}" aria-current=${on} @click=${show}>
+    ${icon(picture)}<span class="cut">${t(name)}</span>${count ? html`<small>${count}</small>` : ''}
+  </button>`
+}
+
+const threadsItem = () =>
+  html`<div class="threads-item" id="threadsNavItem">
+      ${filterItem('active', 'messages-square', 'Threads')}
       <button
         class="icon ${side.submenuOpen ? 'open' : ''}"
         id="submenuArrow"
@@ -51,14 +54,6 @@ const threadsItem = () => {
       >${icon('chevron-down')}</button>
     </div>
     ${side.submenuOpen ? submenu() : ''}`
-}
-
-const filterItem = (filter: 'favorites' | 'tags' | 'archived', picture: string, name: string, count?: number) => {
-  const on = state.view === 'grid' && state.currentFilter === filter
-  return html`<button class="nav ${on ? 'on' : ''}" aria-current=${on} @click=${() => setFilter(filter)}>
-    ${icon(picture)}<span class="cut">${t(name)}</span>${count ? html`<small>${count}</small>` : ''}
-  </button>`
-}
 
 const threads = () => html`
   ${threadsItem()} ${filterItem('favorites', 'heart', 'Favoritos', threadSummary().favorites)}
