@@ -3,7 +3,7 @@ import './mcp-oauth.css'
 import { brand } from '../kernel/frame'
 import { icon } from '../kernel/icon'
 import { i18nLoadPref, t } from '../kernel/language'
-import { html, nothing, redraw, setScreen } from '../kernel/markup'
+import { html, redraw, setScreen } from '../kernel/markup'
 import { completeLogin } from '../mcp/servers/login'
 
 /* The window in which somebody signs in to a tool server: it waits for the provider's page, and takes what that sends back. */
@@ -11,7 +11,7 @@ import { completeLogin } from '../mcp/servers/login'
 /** The program opened this window and leads it on: nothing came back yet. */
 const isWaiting = location.hash === '#login'
 
-let problem: string | null = null
+let problem = ''
 let done = false
 
 const box = (look: string, sign: unknown, title: unknown, text: unknown) => html`
@@ -23,8 +23,9 @@ const view = () => html`<main class="mcp-login">
   <section role="status">
     ${brand()}
     ${
-      problem !== null
-        ? box('bad', icon('x'), t('Não foi possível conectar'), problem)
+      problem
+        ? html`${box('bad', icon('x'), t('Não foi possível conectar'), problem)}
+            <p class="faint">Se o provedor não liberar CORS para o navegador, cole um Bearer token no painel MCP (botão "Token").</p>`
         : done
           ? box('good', icon('check'), t('Velmora conectado'), t('Pode fechar esta aba e voltar ao app.'))
           : box(
@@ -33,11 +34,6 @@ const view = () => html`<main class="mcp-login">
               t('Conectando…'),
               isWaiting ? t('abrindo o login do provedor') : t('trocando o código pelo token do provedor'),
             )
-    }
-    ${
-      problem !== null
-        ? html`<p class="faint">Se o provedor não liberar CORS para o navegador, cole um Bearer token no painel MCP (botão "Token").</p>`
-        : nothing
     }
   </section>
 </main>`
