@@ -6,7 +6,7 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { beginOpenChat } from '../threads/open'
-import { activeThread } from '../threads/thread'
+import { activeThread, two } from '../threads/thread'
 import { addFiles } from './adding'
 import { chooseAction, chooseThread } from './choices'
 import { stage } from './staged'
@@ -49,8 +49,6 @@ export const dropZone = (
   .take=${take}
   @click=${async () => take(await chooseFiles(true, types))}
 >${icon('upload')}<strong>${label}</strong>${hint}</button>`
-
-const two = (number: number) => String(number).padStart(2, '0')
 
 /** A picture from the clipboard has no name that tells it from others. */
 export const nomearArquivoColado = (file: File, date = new Date()) => {

@@ -189,7 +189,7 @@ export const newId = () => {
   return lastId
 }
 
-const two = (number: number) => String(number).padStart(2, '0')
+export const two = (number: number) => String(number).padStart(2, '0')
 
 /** Date and time with the day first, in every language and browser: "30/12/2026, 14:05:09". */
 export const dateText = (time = now()) => {
