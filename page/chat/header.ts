@@ -42,7 +42,7 @@ threadActions.add(
     order: 60,
     icon: 'download',
     label: 'Salvar HTML',
-    act: () => void saveAsHtml(),
+    act: saveAsHtml,
     when: () => !!services.exporting,
   },
 )
