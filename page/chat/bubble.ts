@@ -138,20 +138,21 @@ const reasoning = (message: ChatMessage) => html`<details class="minor tracker-l
 </details>`
 
 /** Messages that features draw, from the data that their records carry. */
-interface MessageKind extends Row {
-  draws(message: ChatMessage): boolean
-  view(message: ChatMessage, at: number, thread: Thread): unknown
-  /** It stands by itself. Others stand in the bubble of whoever said it, in the place of the text. */
-  alone?: boolean
-  /** Classes of the bubble around it. */
-  look?: string
-  /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. Null: it is no answer to a prompt. */
-  copy?(message: ChatMessage): unknown
-  again?: ((message: ChatMessage, thread: Thread) => unknown) | null
-  /** What one that a rewind hid says of itself, where that isn't how its text begins. */
-  brief?(message: ChatMessage): string
-}
-export const messageKinds = newTable<MessageKind>()
+export const messageKinds = newTable<
+  Row & {
+    draws(message: ChatMessage): boolean
+    view(message: ChatMessage, at: number, thread: Thread): unknown
+    /** It stands by itself. Others stand in the bubble of whoever said it, in the place of the text. */
+    alone?: boolean
+    /** Classes of the bubble around it. */
+    look?: string
+    /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. Null: it is no answer to a prompt. */
+    copy?(message: ChatMessage): unknown
+    again?: ((message: ChatMessage, thread: Thread) => unknown) | null
+    /** What one that a rewind hid says of itself, where that isn't how its text begins. */
+    brief?(message: ChatMessage): string
+  }
+>()
 
 export const kindOf = (message: ChatMessage) => messageKinds.rows.find(kind => kind.draws(message))
 

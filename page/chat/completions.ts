@@ -12,17 +12,12 @@ export interface AgentTurn {
   usage: Record<string, unknown> | null
 }
 
-interface Options {
-  signal: AbortSignal
-  maxTokens?: number
-}
-
 /** Asks for the next turn of a conversation in which the model may call tools. Nothing is framed or cut. */
 export const llmCompletionsOnce = async (
   messages: Turn[],
   tools: Tool[],
   request: ModelRequest,
-  { signal, maxTokens }: Options,
+  { signal, maxTokens }: { signal: AbortSignal; maxTokens?: number },
 ): Promise<AgentTurn> => {
   const { provider, model, temperature, channel } = request
   const rest = { messages, temperature, max_tokens: maxTokens, tools: tools.length ? tools : undefined }

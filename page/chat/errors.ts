@@ -24,12 +24,9 @@ export const reasonOf = ({ words, message }: RequestError) => words ?? message
 
 const STALE = 'MODEL_CATALOG_STALE'
 
-/** The service's words, or the error of a local server, which tells it as a record. */
-type Body = Partial<Refused> & { error?: { message?: string } }
-
 /** What a refused request says to people, whoever refused it. */
 const refusalIn = (status: number, body: string): RequestError => {
-  const read = parsed<Body>(body)
+  const read = parsed<Partial<Refused> & { error?: { message?: string } }>(body)
   if (status === 409 && read?.error === STALE) {
     const stale = failure('Este modelo não está mais disponível. Confira a seleção de IA antes de enviar novamente.')
     return Object.assign(stale, { code: STALE } as const)

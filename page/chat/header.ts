@@ -22,17 +22,17 @@ import { promptField } from './prompt'
 /** What stands in the top bar behind an open thread's title. */
 export const threadHeader = newTable<Piece>()
 
-/** An entry of the menu of an open thread. */
-interface ThreadAction extends Row {
-  icon: string
-  /** Portuguese; translated when shown. */
-  label: string
-  act: (thread: Thread) => void
-  /** Whether it shows at all. */
-  when?: () => boolean
-}
-
-export const threadActions = newTable<ThreadAction>()
+/** The entries of the menu of an open thread. */
+export const threadActions = newTable<
+  Row & {
+    icon: string
+    /** Portuguese; translated when shown. */
+    label: string
+    act: (thread: Thread) => void
+    /** Whether it shows at all. */
+    when?: () => boolean
+  }
+>()
 
 threadActions.add(
   { name: 'panel', order: 18, icon: 'panel-right', label: 'Abrir painel', act: openRightDrawer, when: isPhone },

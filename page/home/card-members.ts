@@ -4,9 +4,7 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import type { Listed } from '../threads/cards'
 
-type Member = NonNullable<Listed['coopMembers']>[number]
-
-const face = (member: Member) => {
+const face = (member: NonNullable<Listed['coopMembers']>[number]) => {
   const name = member.name || t('Participante')
   return coopFace(member, member.online === false ? t('{nome} (desconectado)', { nome: name }) : name)
 }

@@ -3,9 +3,6 @@ import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
 import { live } from 'lit-html/directives/live.js'
 import { html, redraw } from './markup'
 
-type Entries = Record<string, unknown>
-type Field = Element & { value: unknown; checked: boolean; oninput: unknown }
-
 /** A field keeps what somebody types in it until the record says something else. */
 class Bound extends Directive {
   private shown: unknown
@@ -15,8 +12,8 @@ class Bound extends Directive {
   }
 
   override update({ element }: ElementPart, [record, name, then]: [object, string, () => unknown]) {
-    const field = element as unknown as Field
-    const entries = record as Entries
+    const field = element as unknown as { value: unknown; checked: boolean; oninput: unknown }
+    const entries = record as Record<string, unknown>
     const own = element.getAttribute('type') === 'checkbox' ? 'checked' : 'value'
     // What a list offers stands in it only after this: `option` says which one is chosen.
     if (!element.matches('select') && entries[name] !== this.shown) field[own] = this.shown = entries[name] as never

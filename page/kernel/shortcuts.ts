@@ -1,15 +1,15 @@
 import { newTable, type Row } from './table'
 
-/** A letter that is pressed with Ctrl, or with ⌘ on a Mac, wherever the focus is. */
-interface Shortcut extends Row {
-  key: string
-  shift?: true
-  /** Otherwise the browser does what the keys mean to it. */
-  when: () => boolean
-  act: () => void
-}
-
-export const shortcuts = newTable<Shortcut>()
+/** What letters do that are pressed with Ctrl, or with ⌘ on a Mac, wherever the focus is. */
+export const shortcuts = newTable<
+  Row & {
+    key: string
+    shift?: true
+    /** Otherwise the browser does what the keys mean to it. */
+    when: () => boolean
+    act: () => void
+  }
+>()
 
 const isMac = /Mac|iP/.test(navigator.platform)
 
