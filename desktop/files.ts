@@ -65,7 +65,8 @@ export const replaceFile = async (path: string, text: string | Buffer, check?: (
   if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
   // To take its place only the folder has to be writable.
   if (old && !(await isWritable(path, old.mode))) throw new Error('este arquivo está protegido contra gravação.')
-  const draft = join(dirname(path), `.${basename(path)}.${randomUUID()}`)
+  // A short one: the file's own name may be nearly as long as systems allow.
+  const draft = join(dirname(path), `.${basename(path)}.${randomUUID().slice(0, 8)}`)
   try {
     await writeFile(draft, text, { flush: true })
     if (old) await chmod(draft, old.mode & 0o777)

@@ -71,10 +71,12 @@ test('a file is replaced whole, and outside of the picked folders only once the 
     return writeFile(path, 'novo', undefined, seen.success ? seen.from : undefined)
   }
   expect(await over(join(project, 'b.sh'))).toMatchObject({ success: true })
-  expect(await writeFile(join(project, 'nova/pasta/c.txt'), 'olá')).toMatchObject({ success: true })
+  // Systems allow names of 255 bytes.
+  const long = join(project, 'nova/pasta', `${'c'.repeat(240)}.txt`)
+  expect(await writeFile(long, 'olá')).toMatchObject({ success: true })
   expect(readFileSync(join(project, 'b.sh'), 'utf8')).toBe('novo')
   expect(statSync(join(project, 'b.sh')).mode).toBe(mode)
-  expect(readFileSync(join(project, 'nova/pasta/c.txt'), 'utf8')).toBe('olá')
+  expect(readFileSync(long, 'utf8')).toBe('olá')
   chmodSync(join(project, 'a.sh'), 0o444)
   const protects = { success: false, error: 'este arquivo está protegido contra gravação.' }
   expect(await over(join(project, 'a.sh'))).toEqual(protects)
