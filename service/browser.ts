@@ -28,6 +28,7 @@ const BROWSERS: Record<string, string[]> = {
 export const findProgram = (...names: string[]) =>
   (process.env.PATH ?? '')
     .split(delimiter)
+    .filter(Boolean)
     .flatMap(folder => names.map(name => resolve(folder, name)))
     .find(path => {
       try {
