@@ -279,8 +279,8 @@ export const runOpencode = async (
       session.failure = why
       await abort(session)
       await pause(100)
-      // It may have been stopped before it had begun.
-      if (session.state === 'sent' && !(await isBusy(session))) endTurn(session)
+      // It may have been stopped before it had begun. Otherwise the next one may have been sent by now.
+      if (session.state === 'sent' && !(await isBusy(session)) && session.turno === turno) endTurn(session)
     }
   }
 
