@@ -20,22 +20,27 @@ export const newParser = (
 ) => {
   let depth = 0
   let skipped = 0
+  /** In a web page, a name with a prefix is another one. */
+  const isSkipped = (name: string) => skip?.has(xmlMode ? local(name) : name)
   return new Parser(
     {
       onopentagname(name) {
         if (++depth > maxDepth) throw new Unreadable('damaged')
-        if (skip?.has(local(name))) skipped++
+        if (isSkipped(name)) skipped++
         if (!skipped) onopentagname?.(name)
       },
-      onopentag(...tag) {
-        if (!skipped) onopentag?.(...tag)
-      },
+      // The parser gathers attributes only for who wants them, which takes a multiple of the time.
+      onopentag:
+        onopentag &&
+        ((...tag) => {
+          if (!skipped) onopentag(...tag)
+        }),
       ontext(text) {
         if (!skipped) ontext?.(text)
       },
       onclosetag(name, isImplied) {
         depth--
-        if (skip?.has(local(name))) skipped--
+        if (isSkipped(name)) skipped--
         else if (!skipped) onclosetag?.(name, isImplied)
       },
     },

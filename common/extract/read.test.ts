@@ -101,7 +101,7 @@ test.each<[string, string, string | Uint8Array<ArrayBuffer>, string]>([
   [
     'what shows of a page',
     'a.html',
-    '<title>x</title><p>Caf&eacute;\n com <b>le</b>ite</p><script>"</p>"</script><ul><li>um<li>dois</ul>',
+    '<title>x</title><p>Caf&eacute;\n com <b>le</b>ite</p><script>"</p>"</script><ul><li>um<li><mml:math>dois</mml:math></ul>',
     '[HTML — a.html]\n\nCafé com leite\n\num\ndois',
   ],
   ['a page that shows nothing', 'a.html', '<script>1</script>', '[HTML — a.html] (sem texto legível)'],

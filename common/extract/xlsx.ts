@@ -144,6 +144,7 @@ const sharedStrings = async (pack: Package, needed: Set<number>) => {
   let index = 0
   let text = ''
   let inText = false
+  if (!needed.size) return strings
   await walkXml(pack.read('xl/sharedStrings.xml'), {
     skip: SKIPPED,
     open(name) {
