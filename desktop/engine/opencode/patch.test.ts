@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../../fixture'
@@ -34,3 +34,13 @@ test('two files never get one name', async () => {
   )
   expect(['b', 'c'].map(name => readFileSync(join(project, `${name}.txt`), 'utf8'))).toEqual(['dois', 'um'])
 })
+
+test.each(['*** Delete File: b.txt', '*** Update File: b.txt\n*** Move to: c.txt'])(
+  'a link neither goes nor moves with what it leads to: %j',
+  async patch => {
+    const { project } = newProject({ 'a.txt': 'um' })
+    symlinkSync('a.txt', join(project, 'b.txt'))
+    await expect(writeAll(project, new Map(), newPatch(patch))).rejects.toThrow('b.txt é um link')
+    expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('um')
+  },
+)

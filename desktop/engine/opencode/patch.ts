@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { inFormOf, movedIn, placesOf, unclear } from '../edit'
 import { BROKEN, failure } from '../failure'
@@ -98,6 +98,12 @@ export const newPatch =
         const after = whole(lines.map(textOf))
         changes.push({ filePath, before: '', after, pieces: [['', after]] })
         continue
+      }
+      if ((kind === 'Delete' || movesTo) && lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) {
+        throw failure(
+          BROKEN,
+          `${filePath} é um link, e nada foi feito: o arquivo a que ele leva iria junto. Use um comando.`,
+        )
       }
       const before = made.get(place) ?? (await readWhole(project, filePath))
       if (kind === 'Delete') changes.push({ filePath, before, after: null, pieces: [[before, '']] })
