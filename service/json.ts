@@ -117,6 +117,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
       const short = endOfSome(json, at)
       if (short < 0) {
         take(1)
+        yield
         all.push(yield* part())
       } else {
         const text = begin + json.slice(at, short) + end
@@ -215,11 +216,20 @@ export const writtenInPieces = async (value: unknown, form?: (value: unknown) =>
   return pieces
 }
 
+/** What takes no longer to read at once than to look for its pieces: as much as strangers may send. */
+const SHORT = 64 * 1024
+
 /** What came in pieces says as JSON, read while others are served; undefined for what is none. Fails where it holds too much. */
-export const parsedInPieces = (pieces: Uint8Array[]): Promise<unknown> =>
-  inPieces(read(pieces)).catch(error => {
+export const parsedInPieces = async (pieces: Uint8Array[]): Promise<unknown> => {
+  if (pieces.reduce((size, { length }) => size + length, 0) <= SHORT) {
+    const json = new TextDecoder().decode(Buffer.concat(pieces))
+    if (holdsMore(json)) throw tooMuch
+    return parsed(json)
+  }
+  return inPieces(read(pieces)).catch(error => {
     if (error === tooMuch) throw error
   })
+}
 
 /** What others answered; undefined for what is no JSON, or has values without end. */
 export const readJson = (text: string): unknown => (holdsMore(text) ? undefined : parsed(text))
