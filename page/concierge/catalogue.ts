@@ -27,7 +27,7 @@ import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, NotDone, type Result, type Run, refuse, settleKind } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
-import { isSaid, withoutTag } from './said'
+import { isNamed, isSaid, withoutTag } from './said'
 import { type Aim, concierge, type Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -234,7 +234,7 @@ export const ACOES: Record<ActionId, Action> = {
       const thread = await acharThread(id)
       signal.throwIfAborted()
       continueThread(thread.id)
-      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isSaid(thread.title, talk) })
+      if (aim.thread !== thread) Object.assign(aim, { thread, isFound: !isNamed(thread.title, talk) })
       return undefined
     },
   },

@@ -2,13 +2,11 @@ import type { Talk } from './talk'
 
 const words = new Intl.Segmenter(undefined, { granularity: 'word' })
 
+export const wordsOf = (text: string) =>
+  [...words.segment(text.toLowerCase())].flatMap(({ segment }) => segment.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
+
 /** A name as no more than its words, by the alphabet: it is found by them, and asks for nothing. */
-export const wordsIn = (name: string) => {
-  const all = [...words.segment(name.toLowerCase())].flatMap(
-    ({ segment }) => segment.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [],
-  )
-  return all.sort().join(' ')
-}
+export const wordsIn = (name: string) => wordsOf(name).sort().join(' ')
 
 /** A thread's tags without the one that a model means. It may know no more than the words of it. */
 export const withoutTag = (tags: string[], tag: string) => {
@@ -16,6 +14,17 @@ export const withoutTag = (tags: string[], tag: string) => {
   return tags.filter(one => (words ? wordsIn(one) !== words : one !== tag))
 }
 
+/** Whether they have said a word, or a longer form of it. A few letters may begin anything. */
+const hasSaid =
+  ({ said }: Talk) =>
+  (word: string) =>
+    said.has(word) || (word.length > 3 && [...said].some(one => one.startsWith(word)))
+
 /** Whether they have said each word of a text. */
-export const isSaid = (text: string, { said }: Talk) =>
-  (text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).every(word => said.includes(word))
+export const isSaid = (text: string, talk: Talk) => wordsOf(text).every(hasSaid(talk))
+
+/** Whether they mean a thread: models write the titles, and people say one word of them. */
+export const isNamed = (title: string, talk: Talk) =>
+  wordsOf(title)
+    .filter(word => /.{4}|\p{Script=Han}{2}/u.test(word))
+    .some(hasSaid(talk)) || isSaid(title, talk)

@@ -13,6 +13,7 @@ import { waiting } from './held'
 import { promessaSemAcao, withoutActions } from './markers'
 import { addressOf } from './outside'
 import { executarAcao } from './perform'
+import { wordsOf } from './said'
 import { type ActionCard, type Answer, concierge, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
 const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se espera uma resposta da pessoa, ou não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
@@ -88,8 +89,12 @@ const takeIn = (talk: Talk, request: Request) => {
 export const enviarConcierge = (texto: string): boolean => {
   const { talk } = concierge
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
-  const copied = talk.copied.splice(0).join('\n')
-  talk.said += ` ${texto.toLowerCase()}`
+  const pieces = talk.copied.splice(0)
+  const copied = pieces.join('\n')
+  const typed = pieces.reduce((text, piece) => text.replace(piece, () => ' '), texto)
+  // Nobody can tell any more where a piece stands that was changed since.
+  const others = new Set(wordsOf(pieces.filter(piece => !texto.includes(piece)).join('\n')))
+  for (const word of wordsOf(typed)) if (!others.has(word)) talk.said.add(word)
   const files = talk.colados.splice(0)
   const content = juntarColadosAoConteudo(texto, files)
   const names = files.map(({ name }) => name).join(', ')

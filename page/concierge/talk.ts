@@ -106,8 +106,8 @@ const newTalk = () => ({
   chain: null as Chain | null,
   /** Ways to go on are offered: after a small deed, behind one line. */
   offers: undefined as 'line' | 'ways' | undefined,
-  /** All that the person has said, in small letters, and the web addresses that they wrote. */
-  said: '',
+  /** All words that the person has written themselves, in small letters, and the web addresses. */
+  said: new Set<string>(),
   addresses: new Set<string>(),
   /** The model has read what others wrote. */
   hasReadOthers: false,
