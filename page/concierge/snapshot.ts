@@ -51,7 +51,8 @@ export const snapshotContexto = (thread: Thread | undefined, talk: Talk): Concie
   skills: skillsTodas().map(({ id, nome, descricao, builtin, ativa }) => ({
     i: id,
     n: named(builtin ? t(nome) : nome, 40),
-    d: named(builtin ? t(descricao) : descricao, 90),
+    // Somebody else may have written the file that it came from.
+    d: named(builtin ? t(descricao) : wordsIn(descricao), 90),
     b: builtin,
     a: ativa,
   })),

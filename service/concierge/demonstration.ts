@@ -8,7 +8,7 @@ const mark = (id: ActionId, ...args: string[]) => `[[ACAO:${[id, ...args].join('
 /** A name as people write it into a request, without what stands around it. */
 const named = (text: string) =>
   text
-    .replace(/^(?:chamada|called|named|llamada|para(?: a| o)?|for(?: the)?|de|с названием|для)\s+/i, '')
+    .replace(/^(?:chamad[ao]|called|named|llamad[ao]|para(?: a| o)?|for(?: the)?|de|(?:с|под) названием|для)\s+/i, '')
     .replace(/^[\s"“«'「:]+|[\s"”»'」.!。！]+$/g, '')
     .replaceAll(/::|]]/g, ' ')
 

@@ -12,6 +12,7 @@ const GUIDE = `- Nova thread: botão "Nova thread" no topo (em uma thread, o +).
 - Organização: pastas ficam em "Projetos", na barra lateral, e "Novo projeto" cria uma; cada cartão de thread tem título, descrição, tags, pasta, favorito e fixação.
 - Skills: a lâmpada no topo da thread abre as instruções permanentes para a IA.
 - MCP: a tomada sob o texto do prompt conecta ferramentas de outros serviços; o robô ao lado liga o Auto MCP, em que a IA as usa com aprovação.
+- Só no programa para computador (npm run desktop): "Pasta vinculada", no painel ao lado da conversa, dá à thread os arquivos de uma pasta; "Código/Terminal", no topo, entrega pastas inteiras a agentes de código.
 - Tarefas: /task no prompt transforma a conversa em tarefa no app da equipe, ligado em Configurações → Integrações.
 - "Configurações", no pé da barra lateral: IAs e chaves de API, servidor local, integrações, aparência e armazenamento. Idioma e perfil: a foto da pessoa, no canto, e "Meu perfil".
 - No celular, a barra lateral abre em "Abrir menu" (☰) e tem também "Entrar em sala CO-OP"; segurar o cartão de uma thread mostra "Arquivar ou excluir"; os botões do topo da thread, MCP e Auto MCP ficam em "Ações" (⋯).`
@@ -68,7 +69,7 @@ const situation = ({ lingua, threadAberta: open, threads, pastas, skills, mcp }:
   return [
     ...(lingua ? [`Língua da página: ${lingua}`] : []),
     `Thread aberta: ${shown ? JSON.stringify(shown) : 'nenhuma; a pessoa está na tela principal'}`,
-    `Threads, a mais nova por último:\n${lines(threads.map(({ i, t, p, g }) => ({ id: i, titulo: t || undefined, pasta: p || undefined, tags: g.length ? g : undefined })))}`,
+    `Threads${threads.length < 60 ? '' : ' (só as 60 mais novas; as outras se acham com buscar)'}, a mais nova por último:\n${lines(threads.map(({ i, t, p, g }) => ({ id: i, titulo: t || undefined, pasta: p || undefined, tags: g.length ? g : undefined })))}`,
     `Pastas:\n${lines(pastas.map(({ i, n }) => ({ id: i, nome: n })))}`,
     ...(skills
       ? [`Skills:\n${lines(skills.map(({ i, n, d, a }) => ({ id: i, nome: n, descricao: d, ativa: a })))}`]
