@@ -91,7 +91,7 @@ test('whoever goes on alone gives no mark', () => {
 })
 
 test.each([
-  [[], 'self'],
+  [[], 'others'],
   [['ana'], 'company'],
   [['ana', 'zoe'], 'others'],
 ])('with %j in the room, an answer is read by: %s', (others, readers) => {

@@ -20,9 +20,9 @@ export const readersOf = (thread: Thread | null): 'self' | 'company' | 'others' 
   const { coopSession: session, colleagues } = state
   if (session?.room?.code !== room || !session.isPeopled) return 'others'
   const others = session.participants.filter(({ id }) => id !== session.selfId)
-  if (!others.length) return 'self'
   const company = new Set(colleagues?.list?.map(({ uid }) => `u_${uid}`))
-  return others.every(({ id }) => company.has(id)) ? 'company' : 'others'
+  // Whoever is alone there waits for somebody, who reads it too.
+  return others.length && others.every(({ id }) => company.has(id)) ? 'company' : 'others'
 }
 
 export const othersRead = (thread: Thread | null) => readersOf(thread) !== 'self'
