@@ -4,6 +4,7 @@ import { fixRequest } from '../chat/request'
 import { heardIn, transcript } from '../chat/transcript'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
+import { giveTitle } from '../threads/actions'
 import { saveThread } from '../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../threads/thread'
 import { endOf, hasTime } from './aside'
@@ -36,7 +37,7 @@ export const maybeUpdateThreadDescription = async (thread: Thread) => {
     // The person may have written some of it meanwhile.
     if (!thread.desc.trim()) thread.desc = meta.desc
     if (unnamed) {
-      if (meta.title && isUnnamed(thread)) thread.title = meta.title
+      if (meta.title && isUnnamed(thread)) giveTitle(thread, meta.title)
       const known = new Set(thread.tags.map(tag => tag.toLowerCase()))
       thread.tags = [...thread.tags, ...meta.tags.filter(tag => !known.has(tag))].slice(
         0,

@@ -9,6 +9,7 @@ import { takeTurn } from '../chat/turn'
 import { writeWhole } from '../chat/whole'
 import { failure } from '../kernel/language'
 import { services } from '../kernel/services'
+import { giveTitle } from '../threads/actions'
 import { same } from '../threads/changes'
 import { type ChatMessage, saying } from '../threads/message'
 import { saveThread } from '../threads/store'
@@ -35,6 +36,7 @@ undoers.add({
   undo(thread, message) {
     const now = namesOf(thread)
     Object.assign(thread, message.renamed)
+    giveTitle(thread, thread.title)
     message.renamed = now
     void saveThread(thread)
   },
@@ -43,7 +45,7 @@ undoers.add({
 /** Gives a thread new names. What the person changed there since they asked, when it `was` so, stands. */
 const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   addLog(thread, 'meta', 'Nome/tags atualizados pela IA (antes: "{titulo}")', { titulo: thread.title })
-  if (title && thread.title === was.title) thread.title = title
+  if (title && thread.title === was.title) giveTitle(thread, title)
   if (desc && thread.desc === was.desc) thread.desc = desc
   if (tags.length && same(thread.tags, was.tags)) thread.tags = tags
   // What a member's copy was called before is nothing for the others in its room.

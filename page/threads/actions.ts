@@ -1,6 +1,7 @@
 import { newNotice } from '../../common/notice'
 import { now } from '../kernel/clock'
 import { redraw } from '../kernel/markup'
+import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { acharParDe, acharThreadPorCodigo } from './branch'
 import { threadCode } from './code'
@@ -37,11 +38,20 @@ const change = async (id: number, edit: (thread: Thread) => void): Promise<Threa
   return thread
 }
 
+/** Names a thread by what is known here: a room that runs on it hears of that, and of no name that comes from elsewhere. */
+export const giveTitle = (thread: Thread, title: string) => {
+  thread.title = title
+  services.coop?.tellTitle(thread)
+}
+
 /** Renames or describes a thread. An empty title is no name, so the last one stays. */
 export const updateThread = (id: number, field: 'title' | 'desc', text: string) =>
   change(id, thread => {
     if (field === 'desc') thread.desc = text
-    else if (text.trim()) thread.title = thread.givenTitle = text.trim()
+    else if (text.trim()) {
+      thread.givenTitle = text.trim()
+      giveTitle(thread, thread.givenTitle)
+    }
   })
 
 /** `known` are the tags that were seen when it was decided: those that came meanwhile stay. */

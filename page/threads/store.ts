@@ -273,7 +273,6 @@ export const saveThread = (thread: Thread): Promise<boolean> => {
   // Later than what was seen, even on a device whose clock is slow.
   thread.updatedTs = Math.max(now(), thread.updatedTs + 1)
   thread.unsent ??= {}
-  services.coop?.tellTitle(thread)
   redraw()
   return storeAndSend(thread)
 }

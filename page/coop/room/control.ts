@@ -44,7 +44,6 @@ const newSession = (thread: Thread | null, self?: Partial<Participant>): Session
   return {
     thread,
     selfId,
-    title: thread?.title,
     room: null,
     over,
     end,

@@ -9,7 +9,7 @@ import { checkLocalServerOnline } from '../../threads/kind'
 import { saveThread } from '../../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../../threads/thread'
 import { type Entries, ownColor } from './colors'
-import { coopApplyGuestKind, coopEndSession } from './control'
+import { coopApplyGuestKind, coopEndSession, onTheWay } from './control'
 import { leaveRoom, type Room, wasRemoved } from './room'
 import {
   COOP_COLORS,
@@ -75,12 +75,12 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
   redraw()
 }
 
-/** The host's thread gives the room its title, whoever named it. What a joiner calls their copy is theirs. */
-export const tellTitle = (thread: Thread) => {
+/** The host's thread has got a new title here. What a joiner calls their copy is theirs. */
+export const tellTitle = async (thread: Thread) => {
+  // Its room may still be opening.
+  await onTheWay(thread)
   const { coopSession: session } = state
-  if (session?.thread !== thread || !session.room || session.room.ended || thread.title === session.title) return
-  session.title = thread.title
-  if (!coopIsHost() || !thread.title.trim()) return
+  if (session?.thread !== thread || !session.room || session.room.ended || !coopIsHost()) return
   session.room.write({ 'meta/threadTitle': thread.title.slice(0, 200) }).catch(() => {}) // Somebody else leads it by now.
 }
 

@@ -48,8 +48,6 @@ export interface Session {
   /** On which several people work; null where colleagues watch a coding agent. */
   thread: Thread | null
   selfId: string
-  /** What the thread was called when the room last heard of it. */
-  title?: string
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
   /** Comes with its end in this window. */

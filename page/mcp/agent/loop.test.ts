@@ -163,7 +163,6 @@ test.each<[string, Partial<Thread>]>([
 
 test('in a room, where others write too, each call is asked about however trusted the thread is', async () => {
   services.coop = {
-    tellTitle() {},
     coopIsActive: () => true,
     roomOf: () => 'ABCD2345',
     othersRead: () => true,
