@@ -98,7 +98,10 @@ const giveBack = () => {
   const isFree = [from, to, document.body, null].includes(document.activeElement as HTMLElement)
   if (isFree && from.isConnected && from.disabled) return
   resting = undefined
-  if (isFree) from.focus({ preventScroll: true })
+  if (!isFree) return
+  from.focus({ preventScroll: true })
+  // Who pressed Enter while it rested meant it too.
+  keepPresses(from)
 }
 
 /** The screen that was drawn last. */
