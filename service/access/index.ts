@@ -130,6 +130,8 @@ export const openAccess = async (store: Store, now = Date.now) => {
       const payer = payerOf(person)
       const { uid } = payer
       const sponsor = isOwn ? undefined : payer.sponsor
+      // All whom somebody let in have as much together as that person, who keeps their own.
+      const purse = sponsor ? { ...sponsor, uid: `let-in-by/${sponsor.uid}` } : payer
       const api = kind === 'picture' ? 'image' : id
       const [own, lent, all, goesOn] = await Promise.all([
         rightsOf(person),
@@ -141,12 +143,12 @@ export const openAccess = async (store: Store, now = Date.now) => {
       const most = { steps: STEPS, asides: ASIDES, all, messages, tokens: dailyTokens, images }
       const tokens = kind === 'picture' ? 0 : question + ANSWER
       let [counted, times] = COUNTED[goesOn ? kind : 'prompt']
-      let taken = await usage.take(sponsor ?? payer, api, { [counted]: times, tokens }, most)
+      let taken = await usage.take(purse, api, { [counted]: times, tokens }, most)
       // What nobody asked for goes on at once only where it takes nothing from a limit that somebody has set.
       const isLimited = messages || dailyTokens || all < MESSAGES
       if (taken === 'steps' || (taken === 'asides' && !isLimited)) {
         ;[counted, times] = COUNTED.prompt
-        taken = await usage.take(sponsor ?? payer, api, { [counted]: times, tokens }, most)
+        taken = await usage.take(purse, api, { [counted]: times, tokens }, most)
       }
       if (typeof taken === 'string') {
         const horas = Math.ceil(24 - (now() % 86_400_000) / 3_600_000)

@@ -137,7 +137,7 @@ test('a guest becomes a member once the same account has an e-mail and a passwor
   expect(await asks(body.idToken)).toBe(200)
 })
 
-test('accounts that guests make bring no new messages, until somebody else answers for them', async () => {
+test('accounts that guests make share one limit, and their host keeps theirs, until somebody else answers for them', async () => {
   const { live, access } = service.backend
   const [admin, bia] = [await newPerson('superadmin'), await newPerson()]
   const newAccount = async (code: string, host: string) => {
@@ -154,9 +154,10 @@ test('accounts that guests make bring no new messages, until somebody else answe
   const first = await newAccount('PRIMEIRA', bia.uid)
   // Nor do those of their own guests.
   const second = await newAccount('SEGUNDA', first.uid)
-  const answers = [await asks(first.token), await asks(second.token), (await bia.post('/chat', question)).status]
+  const answers = [await asks(first.token), await asks(second.token), await asks(first.token)]
   expect(answers).toEqual([200, 200, 200])
   expect([await asks(first.token), await asks(second.token)]).toEqual([429, 429])
+  expect((await bia.post('/chat', question)).status).toBe(200)
   // What they pay for themselves is theirs.
   const own = { id: 'sua', label: 'Sua', isOwn: true }
   const expense = await access.begin((await service.backend.members.get(first.uid))!, own, 'prompt')
