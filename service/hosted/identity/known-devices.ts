@@ -1,12 +1,17 @@
 import { createHash, randomUUID } from 'node:crypto'
 import type { Context } from 'hono'
-import { getSignedCookie, setSignedCookie } from 'hono/cookie'
+import { deleteCookie, getCookie, getSignedCookie, setSignedCookie } from 'hono/cookie'
 
 /** As long as browsers keep one, in seconds. */
 const KEPT = 400 * 86_400
 
+/** So many marks fit into what proxies take of a request's head. */
+const MOST = 20
+
+const NAME = 'known-'
+
 /** People share browsers: each account has a mark of its own there. */
-const nameOf = (email: string) => `known-${createHash('sha256').update(email).digest('hex').slice(0, 32)}`
+const nameOf = (email: string) => `${NAME}${createHash('sha256').update(email).digest('hex').slice(0, 32)}`
 
 /**
  * A mark that a browser keeps once somebody was signed in there. It opens nothing: whoever brings it is only served before
@@ -27,6 +32,9 @@ export const openKnownDevices = (secret: string) => {
         httpOnly: true,
         sameSite: 'Strict',
       } as const
+      const marks = Object.keys(getCookie(c)).filter(name => name.startsWith(NAME))
+      // Browsers send the oldest first.
+      for (const name of marks.slice(0, 1 - MOST)) deleteCookie(c, name, options)
       await setSignedCookie(c, nameOf(email), `${randomUUID()} ${nameOf(email)}`, secret, options)
     },
   }
