@@ -16,7 +16,7 @@ import { changeFolders, DEFAULT_FOLDERS } from '../threads/folder'
 import { allRead, unreadable } from '../threads/load'
 import { stepsKey } from '../threads/steps'
 import { dropThreads } from '../threads/store'
-import { isVault } from '../threads/thread'
+import { isVault, type Thread } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
 
 /** The button of each shows that it runs, and both rest meanwhile. */
@@ -73,9 +73,7 @@ const clearCache = async () => {
 }
 
 /** Erases the account's threads with what they learnt, and its folders, files and drafts on this device. */
-const eraseHere = async () => {
-  await allRead()
-  const { threads } = state
+const eraseHere = async (threads: Thread[]) => {
   const files = new Set(threads.flatMap(filesOf))
   await services.knowledge?.forgetThreads(threads)
   for (const place of [null, ...threads.map(({ id }) => id)]) forgetDraft(place)
@@ -121,9 +119,11 @@ const wipe = async () => {
   await during(t('Erro ao apagar dados: '), async () => {
     stopEverything()
     setFilter('active')
+    await allRead()
+    const threads = [...state.threads]
     // The cloud first: while it holds the threads, they would come back to this device.
     if (hosted) await sync!.wipeCloud()
-    if (state.currentUser === user) await eraseHere()
+    if (state.currentUser === user) await eraseHere(threads)
     return hosted
       ? t('Todos os dados foram apagados, aqui e na nuvem.')
       : t('Todos os dados desta conta foram apagados deste aparelho.')
