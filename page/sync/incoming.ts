@@ -78,7 +78,9 @@ export const takeThreads = async (session: Session, found: [syncId: string, tree
     const isLatest = record.sentTs! > sentTs || session.versions.get(record.syncId!) === record.sentTs
     const isNews = record.sentTs === sentTs ? unsent || isNew : isLatest
     if (!isNews || session.ended || isApart(thread)) return false
-    becomeThread(thread, { ...joinThreads(thread, record, changedHere(thread)), sentTs: record.sentTs })
+    // Where the cloud has gone back to a backup, what was written last stands.
+    const changed = record.sentTs! < sentTs ? undefined : changedHere(thread)
+    becomeThread(thread, { ...joinThreads(thread, record, changed), sentTs: record.sentTs })
     return true
   })
   // What the cloud lacks goes up, whoever was to send it.
