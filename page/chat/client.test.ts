@@ -131,8 +131,6 @@ test('without a local server the person is told where to set it up, or what to c
   await expect(callLocalLLM(question, request({ kind: 'cofre' }, { ...local, localUrl: '' }))).rejects.toThrow(
     'Servidor local não configurado. Defina o endereço em Configurações → Servidor local.',
   )
-  // A Synced thread comes to it only when the account has nothing else.
-  await expect(callLocalLLM(question, request({}, { ...local, localUrl: '' }))).rejects.toThrow('nenhuma IA')
   const off = 'http://127.0.0.1:1'
   for (const [protocol, vendor, said] of [
     ['http:', 'Apple Computer, Inc.', `Não foi possível conectar ao servidor local (${off}).`],

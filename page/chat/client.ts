@@ -42,9 +42,9 @@ export const unreachable = (endereco: string) =>
 
 const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
   if (!localUrl) {
-    if (!isVault(thread)) {
-      // Only the service knows what the account may use.
-      if (fbAuthAvailable() && !state.providersRegistroCarregado) throw offline()
+    // An account at the service gets its models there, and only the service knows which.
+    if (!isVault(thread) && fbAuthAvailable()) {
+      if (!state.providersRegistroCarregado) throw offline()
       const none = failure('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
       throw Object.assign(none, { status: 403 })
     }
