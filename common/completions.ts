@@ -18,9 +18,9 @@ export const Wanted = {
   temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
 }
 
-/** What vendors and local servers say of a conversation that doesn't fit into their model. */
+/** What vendors and local servers say of a conversation that doesn't fit into their model or an account's limit. */
 const TOO_LONG =
-  /context (?:length|window|size)|prompt (?:is )?too long|maximum prompt length|input (?:token count|length)|reduce the length/i
+  /context (?:length|window|size)|(?:prompt|input) (?:(?:is )?too long|exceeds)|request (?!entity)(?:\w+ )?too large|model token limit|maximum prompt length|input (?:token count|length)|reduce the length/i
 
 export const isTooLong = (complaint: string) => TOO_LONG.test(complaint)
 

@@ -5,6 +5,11 @@ import type { Notice } from './message'
 
 /** What goes wrong with a model's API, by how the APIs and the service say it. The first that fits explains it. */
 const CODE_ERROS: [RegExp, string][] = [
+  // Whoever says so may also name limits, and sell larger ones.
+  [
+    /context length|too (?:long|large)|maximum context|(?<!(?:daily|minute|rate) )token limit/i,
+    'A conversa passou do tamanho que esse modelo aceita. Encerre e comece uma sessão nova, ou escolha um modelo de janela maior.',
+  ],
   [
     /\b401\b|unauthorized|invalid[_ ]api[_ ]key|authentication|recusou a chave/i,
     'A API de código recusou a credencial (401). A chave cadastrada está errada ou foi revogada — refaça o cadastro nas configurações.',
@@ -24,10 +29,6 @@ const CODE_ERROS: [RegExp, string][] = [
   [
     /model.*(not found|unavailable|does not exist)|unknown model|invalid model|não conhece este modelo/i,
     'O fornecedor não reconhece esse modelo. Escolha outro no seletor acima — o id vai do app direto para a API, sem tradução.',
-  ],
-  [
-    /context length|too long|maximum context|token limit/i,
-    'A conversa passou do tamanho que esse modelo aceita. Encerre e comece uma sessão nova, ou escolha um modelo de janela maior.',
   ],
   [
     /\bE[A-Z]+(REFUSED|RESET|FOUND|TIMEDOUT|UNREACH|AGAIN)\b|network|fetch failed|socket hang up|^aborted$/i,

@@ -315,6 +315,12 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
     asked => asked.refuse(404, { error: { message: 'The model does not exist' } }),
   ],
   ['a request too long', 400, /32000 tokens/, asked => asked.refuse(400, `{"error":"Max 32000 tokens ${KEY}"}`)],
+  [
+    'a request too large for one minute',
+    400,
+    /too large/,
+    asked => asked.refuse(429, { error: { message: 'Request too large: Limit 1, Requested 2' } }),
+  ],
   ['a fault of the API', 424, /problemas agora \(503\)/, asked => asked.refuse(503, '<html>Busy</html>')],
   [
     'a refusal after accepting',

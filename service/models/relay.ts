@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { ModelMessage } from '../../common/chat'
 import { waitIn } from '../../common/complaint'
-import type { Tool } from '../../common/completions'
+import { isTooLong, type Tool } from '../../common/completions'
 import { type Body, newForms, thinkingFor } from '../../common/forms'
 import { writtenInPieces } from '../json'
 import { complaintIn, refusalByModel, tooMany } from './complaint'
@@ -59,12 +59,13 @@ export const askApi = async (
     const answer = await outside(provider.baseUrl, request)
     // It isn't sent again, and the connection remembers it until the answer is done.
     request.body = undefined
-    const status = answer.statusCode!
-    if (status >= 200 && status < 300) {
+    if (answer.statusCode! >= 200 && answer.statusCode! < 300) {
       forms.keep()
       return answer
     }
     const complaint = complaintIn(await readText(answer), key)
+    // Some count a request that is too large as too many, and waiting makes it no smaller.
+    const status = isTooLong(complaint) ? 400 : answer.statusCode!
     const after = status === 429 ? waitIn(complaint, answer.headers['retry-after']) : 0
     if (after && after <= PATIENCE) {
       limit(place, after)
