@@ -26,11 +26,11 @@ export const limit = (api: string, seconds: number) => {
   limits.set(api, { since: now, until: now + seconds * 1000, asked: limitOf(api)?.asked ?? now })
 }
 
-/** Waits until an API takes requests again, and tells beforehand for how many seconds. */
-export const rest = async (api: string, tell?: (seconds: number) => void, signal?: AbortSignal) => {
+/** Waits until an API takes requests again, or for `least` seconds, and tells beforehand for how many. */
+export const rest = async (api: string, tell?: (seconds: number) => void, signal?: AbortSignal, least = 0) => {
   const limit = limitOf(api)
   if (!limit) return
-  const left = limit.until - Date.now()
+  const left = Math.max(limit.until - Date.now(), least * 1000)
   if (left > 0) {
     tell?.(Math.ceil(left / 1000))
     await wait(left, undefined, { signal })

@@ -53,8 +53,9 @@ export const askApi = async (
   const place = `${provider.id} ${model}`
   const patience = Date.now() + PATIENCE * 1000
   if (ask.isAside && reserved(place)) throw tooMany(reserved(place))
+  let pause = 0
   for (;;) {
-    await rest(place, rests, signal)
+    await rest(place, rests, signal, pause)
     const request: OutsideRequest = { method: 'POST', key, body: await writtenInPieces(body), signal }
     const answer = await outside(provider.baseUrl, request)
     // It isn't sent again, and the connection remembers it until the answer is done.
@@ -69,8 +70,12 @@ export const askApi = async (
     const after = status === 429 ? waitIn(complaint, answer.headers['retry-after']) : 0
     if (after && after <= PATIENCE) {
       limit(place, after)
-      if (!ask.isAside && Date.now() + after * 1000 <= patience) continue
+      const left = (patience - Date.now()) / 1000
+      // Some promise the next moment each time.
+      pause = Math.min(2 * pause || 1, left)
+      if (!ask.isAside && after <= left) continue
     }
     if (!forms.mend(status, complaint)) throw refusalByModel(status, complaint, { tools, after, isLent })
+    pause = 0
   }
 }

@@ -105,15 +105,15 @@ test('what a model says when it refuses is its answer, and a connection that sta
 test('a limit per minute is waited for where somebody waits, and what nobody asked for makes way', async () => {
   const quota =
     'You exceeded your current quota, please check your plan and billing details. For more information on this error, head to: https://ai.google.dev/gemini-api/docs/rate-limits. * Quota exceeded for metric: generativelanguage.googleapis.com/generate_content_free_tier_requests, limit: 5, model: gemini-2.5-pro. Please retry in 0.352s.'
-  let isFull = true
+  let refusals = 2
   api.answer = asked => {
-    if (isFull) refuse(asked, quota, 429)
+    if (refusals-- > 0) refuse(asked, quota, 429)
     else says('Olá!')(asked)
-    isFull = false
   }
   const prompt = { provider: 'gratuita', stream: true, messages }
   const records = await read(await ana.post('/chat', prompt))
-  expect(records[0]).toEqual({ velmora_rest: 1 })
+  // Each time longer, however soon it should have been.
+  expect(records.slice(0, 2)).toEqual([{ velmora_rest: 1 }, { velmora_rest: 2 }])
   expect(words(records)).toBe('Olá!')
 
   const before = api.asked.length
