@@ -19,7 +19,7 @@ export const Wanted = {
 }
 
 /** What vendors and local servers say of a conversation that doesn't fit into their model or an account's limit. */
-const TOO_LONG =
+export const TOO_LONG =
   /context (?:length|window|size)|(?:prompt|input) (?:(?:is )?too long|exceeds)|request (?!entity)(?:\w+ )?too large|model token limit|maximum prompt length|input (?:token count|length)|reduce the length/i
 
 export const isTooLong = (complaint: string) => TOO_LONG.test(complaint)

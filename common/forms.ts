@@ -1,4 +1,4 @@
-import type { Turn } from './completions'
+import { TOO_LONG, type Turn } from './completions'
 import type { ModelProvider } from './models'
 import { inTurns, isAboutTurns, withoutSystem } from './turns'
 
@@ -102,7 +102,9 @@ const WAYS_OUT: Way[] = [
   { complaint: /messages?\b.*(reasoning|extra_content|extra inputs|unsupported)/i, mend: rewrite(asAnybody) },
   { complaint: /expected a string|content.*\b(null|none)\b/i, mend: rewrite(withText) },
   { complaint: /reasoning.?effort/i, mend: callWithoutThought },
-  { complaint: /max_tokens|in the completion/i, mend: without('max_tokens') },
+  { complaint: /max_tokens/i, mend: without('max_tokens') },
+  // Some count the longest answer that may come, too.
+  { complaint: TOO_LONG, mend: without('max_tokens') },
   { complaint: /temperature/i, mend: without('temperature') },
   { complaint: /enable.?search/i, mend: without('enable_search') },
   { complaint: /tool.?choice/i, mend: without('tool_choice') },
@@ -134,7 +136,7 @@ export const newForms = (body: Body, model: string) => {
     /** Puts the body into another form after a refusal; false where none would help. */
     mend(status: number, complaint: string) {
       // Servers of open models fail at a template that wants other turns.
-      if (![400, 422].includes(status) && !(status === 500 && isAboutTurns(complaint))) return false
+      if (![400, 413, 422].includes(status) && !(status === 500 && isAboutTurns(complaint))) return false
       // What the very same complaint follows has mended nothing, and isn't to be learnt.
       if (last?.complaint === complaint) {
         mended.delete(last.way)

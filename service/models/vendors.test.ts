@@ -78,6 +78,13 @@ test('a model that only streams calls tools too', async () => {
   })
 })
 
+test('an API that counts the longest answer as a part of the request sets its length itself', async () => {
+  api.answer = asked =>
+    asked.body.max_tokens ? refuse(asked, 'Request too large: Limit 8000, Requested 8100', 413) : says('Olá!')(asked)
+  const { body } = await ana.call('/v1/chat/agent-completions', { provider: 'comum', max_tokens: 8000, messages })
+  expect(body.choices[0].message.content).toBe('Olá!')
+})
+
 test('a conversation that another model began goes on with one that wants its thoughts back', async () => {
   api.answer = asked =>
     asked.body.messages.some(one => one.role === 'assistant' && !('reasoning_content' in one))
