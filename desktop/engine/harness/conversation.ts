@@ -99,14 +99,24 @@ export const shortened = (history: Entry[], budget: number) => {
       return whole + end <= place ? [] : rests[at]
     })
   }
+  const results = parts[latest].filter(({ role }) => role === 'tool')
   let kept = history
-  for (let place = STEP; sizeOf(kept) > budget && place <= 2 * whole; place += STEP) kept = without(place)
+  for (let place = STEP; sizeOf(kept) > budget && place <= 2 * whole; place += STEP) {
+    // Little is left of earlier steps by now, and an agent that knows nothing of them does them again.
+    if (place > whole && sizeOf(kept) - sizeOf(results) < budget / 4) break
+    kept = without(place)
+  }
   const over = sizeOf(kept) - budget
   if (over <= 0) return kept
   // One step alone can bring more than there is room for.
-  const results = parts[latest].filter(({ role }) => role === 'tool')
   const share = Math.max(REST, Math.floor((sizeOf(results) - over) / Math.max(results.length, 1)))
   return kept.map(entry => (results.includes(entry) ? { ...entry, content: shortText(entry.content, share) } : entry))
+}
+
+/** The budget for half of what a model had no room for; null where nothing is left to be shortened. */
+export const halved = (history: Entry[], budget = BUDGET) => {
+  const size = sizeOf(shortened(history, budget))
+  return sizeOf(shortened(history, size / 2)) < size ? size / 2 : null
 }
 
 /** What a model reads of somebody else's calls: nobody knows their other fields. */
@@ -120,9 +130,9 @@ const GO_ON =
   'Sua resposta foi cortada no tamanho máximo. Continue exatamente de onde ela parou, sem repetir nem comentar nada.'
 
 /** The messages of a request to a model. */
-export const messagesFor = (session: HarnessSession, settings: HarnessSettings) => {
+export const messagesFor = (session: HarnessSession, settings: HarnessSettings, budget = BUDGET) => {
   const system = systemFor(session.dir, settings)
-  const history = shortened(session.history, BUDGET - system.length)
+  const history = shortened(session.history, budget - system.length)
   const messages: Turn[] = [{ role: 'system', content: system }]
   for (const entry of history) {
     if (entry.role === 'assistant') {

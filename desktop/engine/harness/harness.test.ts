@@ -228,6 +228,18 @@ test('questions that a broken network swallows go out again, and nothing is done
   expect((await next('session.error')).error.message).toBe('aborted')
 })
 
+test('a model with little room gets less of the conversation, and still knows what it did', async () => {
+  writeFileSync(join(folder, 'grande.txt'), 'linha\n'.repeat(5000))
+  const read = calls(['read_file', { filePath: 'grande.txt' }])
+  const tooLarge = (asked: Asked) => asked.refuse(413, { error: { message: 'Request too large' } })
+  script = [read, read, tooLarge, tooLarge, says('Li.')]
+  await turn('Leia')
+  expect((await next('session.next.text.ended')).text).toBe('Li.')
+  const shortened = expect.stringMatching(/\[… encurtado\]$/)
+  const results = lastMessages().filter(({ role }) => role === 'tool')
+  expect(results.map(({ content }) => content)).toEqual([shortened, shortened])
+})
+
 test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
   script = [calls(['harness__run_command', { command: 'ls' }]), calls(['run_command', { command: 'touch criado' }])]
   const asked = await turn('Use a agenda', ['permission', { reply: 'always' }], ['permission', { reply: 'reject' }])

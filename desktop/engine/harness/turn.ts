@@ -1,5 +1,6 @@
 import { argumentsOf, type ToolCall } from '../../../common/calls'
 import { type EngineError, STEP_TEXT } from '../../../common/coding'
+import { isTooLong } from '../../../common/completions'
 import { cutBy } from '../../../common/cut'
 import { pause } from '../../../common/pause'
 import { addTo, type Reply } from '../../../common/reply'
@@ -7,7 +8,7 @@ import { beginning } from '../../../common/text'
 import { failure, INTERRUPTED, whyStopped } from '../failure'
 import { messageOf, tell } from '../session'
 import { BUDGET, callTool } from './call'
-import { messagesFor } from './conversation'
+import { halved, messagesFor } from './conversation'
 import { askModel } from './model'
 import type { Entry, HarnessSession } from './session'
 import { schemaOf, toolsFor } from './tools'
@@ -54,11 +55,13 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
 
   let max_tokens = LONGEST
   let stream = true
+  /** Nobody knows how little room a model has before it refuses more. */
+  let budget: number | undefined
 
   const ask = async (tools?: object[], [time, ...later] = PAUSES): Promise<Reply & { part: string }> => {
     const inicio = Date.now()
     const { modelo } = session
-    const question = { model: modelo, messages: messagesFor(session, settings), tools, max_tokens, stream }
+    const question = { model: modelo, messages: messagesFor(session, settings, budget), tools, max_tokens, stream }
     const last = begunIn(history)
     const begun = last && { id: last.goesOn!, text: last.content }
     const { reply, failure: trouble, ttft, part } = await askModel(question, job, begun)
@@ -69,6 +72,11 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
     if (content.trim())
       trajectory.add(turno, { tipo: 'assistant', ts: Date.now(), texto: beginning(content, STEP_TEXT) })
     if (!trouble) return { ...reply, part }
+    const less = !content && isTooLong(trouble.message) && halved(history, budget)
+    if (less) {
+      budget = less
+      return ask(tools)
+    }
     // The person has read none of it, so they read nothing twice.
     if (time && !content && isLost(trouble) && !signal.aborted) {
       const { words } = trouble
