@@ -15,12 +15,12 @@ import { leftOut, mcpAgentToolsSchema } from './tools'
 
 /** What the model says, one answer after the other; then it has nothing more to do. */
 let model: (Partial<Said & { finishReason: string }> | (() => Partial<Said>))[] = []
-let asked: { messages: Said[]; tools: Tool[] }[] = []
+let asked: { messages: Said[]; tools: Tool[]; maxTokens: number }[] = []
 /** Throws what the API says of tools that it doesn't take. */
 let refuses: ((tools: Tool[]) => void) | undefined
 vi.mock('../../chat/completions', () => ({
-  async llmCompletionsOnce(messages: Said[], tools: Tool[]) {
-    asked.push({ messages: [...messages], tools })
+  async llmCompletionsOnce(messages: Said[], tools: Tool[], _: unknown, { maxTokens }: { maxTokens: number }) {
+    asked.push({ messages: [...messages], tools, maxTokens })
     refuses?.(tools)
     const next = model.shift() ?? { content: 'Pronto.' }
     const { finishReason = '', ...said } = typeof next === 'function' ? next() : next
@@ -237,6 +237,13 @@ test('a call that was cut at the model’s limit is told as that, and may come i
   model = [{ ...calls(['agenda__ler'], ['agenda__apagar', '{"texto": "Era uma v']), finishReason: 'length' }]
   await play().answer
   expect(heard()).toEqual(['feito: ler', expect.stringMatching(/longa demais.*partes menores/)])
+})
+
+test('a model whose thoughts took all the room gets more of it, and its tools again', async () => {
+  model = [{ content: '', finishReason: 'length' }, calls(['agenda__ler'])]
+  expect(await play().answer).toMatchObject({ text: 'Pronto.' })
+  expect(ran).toEqual(['ler {}'])
+  expect(asked[1].maxTokens).toBeGreaterThan(asked[0].maxTokens)
 })
 
 const complains = (message: string) => {

@@ -92,15 +92,13 @@ export const mcpAgentTurn = async (
   const directives = [AGENT_DIRECTIVE, ONLY_DATA].map(content => ({ role: 'system' as const, content }))
   let { request } = turn
   let said: Said[] = []
+  let maxTokens = AGENT_MAX_TOKENS
   const count: Count = { iter: 0, tools: 0, chars: 0, tokens: 0 }
 
   /** Asks without whatever tool the API refuses, and says which one that is. */
   const complete = async (tools: Tool[]): Promise<AgentTurn> => {
     try {
-      return await llmCompletionsOnce(said, acceptable(tools, request), request, {
-        signal,
-        maxTokens: AGENT_MAX_TOKENS,
-      })
+      return await llmCompletionsOnce(said, acceptable(tools, request), request, { signal, maxTokens })
     } catch (error) {
       signal.throwIfAborted()
       const refused = tools.length ? learnFrom(error as RequestError, tools, request) : null
@@ -221,8 +219,13 @@ export const mcpAgentTurn = async (
   while (count.iter < AGENT_MAX_ITER) {
     const { message, answer } = await next(tools)
     const calls = ((message.tool_calls ?? []) as ToolCall[]).slice(0, MOST_CALLS)
-    if (!calls.length && answer.text.trim()) return answer
-    if (!calls.length) break
+    if (!calls.length) {
+      if (answer.text.trim()) return answer
+      if (answer.cut !== 'length' || maxTokens > AGENT_MAX_TOKENS) break
+      // Its thoughts alone took all the room.
+      maxTokens = 4 * AGENT_MAX_TOKENS
+      continue
+    }
     said.push({ ...message, content: message.content ?? '', tool_calls: calls })
     for (const call of calls) {
       signal.throwIfAborted()
