@@ -119,8 +119,11 @@ export const halved = (history: Entry[], budget = BUDGET) => {
   return sizeOf(shortened(history, size / 2)) < size ? size / 2 : null
 }
 
+/** The id of a call whose result stands there among the messages. Some vendors take nine letters and digits alone. */
+const idAt = (place: number) => `${place}`.padStart(9, '0')
+
 /** What a model reads of somebody else's calls: nobody knows their other fields. */
-const unsigned = ({ id, type, function: { name, arguments: given } }: ToolCall) => ({
+const unsigned = ({ type, function: { name, arguments: given } }: ToolCall, id: string) => ({
   id,
   type,
   function: { name, arguments: given },
@@ -134,13 +137,16 @@ export const messagesFor = (session: HarnessSession, settings: HarnessSettings, 
   const system = systemFor(session.dir, settings)
   const history = shortened(session.history, budget - system.length)
   const messages: Turn[] = [{ role: 'system', content: system }]
+  let isOwn = true
   for (const entry of history) {
+    const place = messages.length
     if (entry.role === 'assistant') {
       const { role, content, tool_calls, back, from } = entry
-      const isOwn = from === session.modelo
-      const calls = tool_calls && { tool_calls: isOwn ? tool_calls : tool_calls.map(unsigned) }
-      messages.push({ role, content, ...(isOwn && back), ...calls })
-    } else messages.push(entry)
+      isOwn = from === session.modelo
+      const told = isOwn ? tool_calls : tool_calls?.map((call, at) => unsigned(call, idAt(place + 1 + at)))
+      messages.push({ role, content, ...(isOwn && back), ...(told && { tool_calls: told }) })
+    } else if (entry.role === 'tool' && !isOwn) messages.push({ ...entry, tool_call_id: idAt(place) })
+    else messages.push(entry)
   }
   const last = history.at(-1)
   if (last?.role === 'assistant' && last.goesOn) messages.push({ role: 'user', content: GO_ON })

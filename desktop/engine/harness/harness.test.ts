@@ -308,7 +308,11 @@ test('a model gets its own thoughts back with its calls, and a server that knows
   expect(JSON.stringify(lastMessages())).toContain('Preciso ler.')
   await post(`/api/session/${session}/model`, { model: { id: 'modelo-b' } })
   await turn('Outra vez')
-  expect(JSON.stringify(lastMessages())).not.toContain('Preciso ler.')
+  const told = JSON.stringify(lastMessages())
+  expect(told).not.toContain('Preciso ler.')
+  const [call, result] = [...told.matchAll(/id":"(.*?)"/g)].map(([, id]) => id)
+  expect(call).toMatch(/^[a-z\d]{9}$/i)
+  expect(result).toBe(call)
   await post('/api/effort')
 })
 
