@@ -10,9 +10,9 @@ const ROUNDS = rootsOf(PRIMES, 3)
 
 const turn = (word: number, by: number) => (word >>> by) | (word << (32 - by))
 
-/** SHA-256 of a text, as hex: what the browser has for it nobody can wait for while a page is drawn. */
-export const sha256 = (text: string): string => {
-  const bytes = new TextEncoder().encode(text)
+/** SHA-256 of a text or of bytes, as hex: what the browser has for it nobody can wait for while a page is drawn. */
+export const sha256 = (content: string | Uint8Array): string => {
+  const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content
   const { length } = bytes
   const blocks = new DataView(new ArrayBuffer(((length + 8) >> 6) * 64 + 64))
   new Uint8Array(blocks.buffer).set(bytes)

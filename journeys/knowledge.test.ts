@@ -432,3 +432,34 @@ test('newer versions of documents take the place of the old ones, after one ques
   expect(asked).toContain('doze reais')
   expect(asked).not.toContain('dez reais')
 })
+
+test('of documents that share a name, only the one that the person chooses makes way for a newer one', async () => {
+  const { api, page } = await begin()
+  api.answer = asked =>
+    says(analyses(asked) ? JSON.stringify({ ...lesson, resumo: asked.question }) : 'Respondido.')(asked)
+  await newThread(page, 'Clientes')
+  const take = async (...texts: string[]) => {
+    const files = texts.map(text => ({ name: 'contrato.md', bytes: Buffer.from(text) }))
+    await dropFiles(page.locator('#filesContent'), files)
+    await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+    await page.getByRole('button', { name: 'Continuar' }).click()
+  }
+  const clients = ['A Padaria Sol paga dez reais.', 'A Gráfica Lua paga vinte reais.']
+  await take(...clients)
+  await expect.poll(() => page.locator('.kb-panel .kb-doc').count()).toBe(2)
+  await take(...clients)
+  await page.getByText('Documentos que já estavam na base, sem mudanças: 2').waitFor()
+
+  await take('A Gráfica Lua paga trinta reais.')
+  const replace = page.getByRole('dialog').getByRole('button', { name: 'Substituir' })
+  expect(await replace.isDisabled()).toBe(true)
+  await page.getByRole('checkbox', { name: /Gráfica Lua/ }).check()
+  await replace.click()
+  await conversation(page).getByText('Removido da base').waitFor()
+  const question = 'Quanto pagam a padaria e a gráfica?'
+  await send(page, question)
+  await replyEnds(page)
+  const asked = told(api.asked.find(asked => asked.question === question)!)
+  for (const price of ['dez reais', 'trinta reais']) expect(asked).toContain(price)
+  expect(asked).not.toContain('vinte reais')
+})

@@ -3,6 +3,7 @@ import { ask } from '../account/ask'
 import { mayAsk } from '../chat/kind-chooser'
 import { addFiles } from '../documents/adding'
 import { analyseFiles } from '../documents/analysis'
+import { changeFile } from '../documents/files'
 import { sure, tell } from '../kernel/dialog'
 import { t } from '../kernel/language'
 import type { Thread } from '../threads/thread'
@@ -25,7 +26,7 @@ const askPlace = async (thread: Thread, sources: Source[]): Promise<{ place: Pla
   const place: Place | null = staysHere(thread) ? { scope: 'thread' } : await askKnowledgeDest(thread, names)
   if (!place || place.scope === 'chat') return place && { place, sources }
   const base = place.scope === 'project' ? place : ownBase(thread)
-  const known = await withVersions(base, sources)
+  const known = await withVersions(thread, base, sources)
   return known && { place, sources: known }
 }
 
@@ -41,6 +42,9 @@ export const takeDocuments = async (thread: Thread, ids: string[], files: File[]
   if (answer.place.scope === 'chat') return ids
   for (const source of answer.sources) void analyse(thread, source, answer.place)
   const taken = new Set(documents.map(({ fid }) => fid))
+  const coming = new Set(answer.sources.map(({ fid }) => fid))
+  // The base has learnt the others before.
+  for (const fid of taken) if (!coming.has(fid)) changeFile(thread, fid, { analysisStatus: 'analyzed' })
   return ids.filter(fid => !taken.has(fid))
 }
 

@@ -156,16 +156,18 @@ const cardView = (card: AnalysisCard, isGone = false, more: unknown = nothing) =
 export const analysisView = ({ analysis, isAnalysis }: ChatMessage, _at: number, thread: Thread) =>
   cardView(analysis!, !isAnalysis, isAnalysis && analysis!.conversation ? transcript(thread, analysis!.key!) : nothing)
 
+/** Whether a thread's answers draw on a base: on its project's, and on its own as long as nobody else reads them. */
+export const drawsOn = (thread: Thread, base: Base) =>
+  base.scope === 'project' ? base.projectId === kbActiveProjectId(thread) : !services.coop?.othersRead(thread)
+
 /**
  * The name of a card's document, where a base that the thread's answers draw on has it: that tells by itself what a question
  * is about. A copy of a thread begins with an empty base, and its cards tell everything.
  */
 export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
   if (!card?.key || card.scope === 'chat' || staysHere(thread)) return undefined
-  if (card.scope === 'project' ? card.projectId !== kbActiveProjectId(thread) : services.coop?.othersRead(thread))
-    return undefined
   const base = card.scope === 'project' ? { scope: card.scope, projectId: card.projectId! } : ownBase(thread)
-  return knownBase(base).keys?.has(card.key) ? card.name : undefined
+  return drawsOn(thread, base) && knownBase(base).keys?.has(card.key) ? card.name : undefined
 }
 
 /** What a page says that was read for the conversation alone, for others there: each reads our words in their language. */

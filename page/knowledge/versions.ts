@@ -1,41 +1,87 @@
 import type { KnowledgeDocument } from '../../common/knowledge'
+import { sha256 } from '../../common/sha256'
+import { processAIContent } from '../content/content'
+import { plainText } from '../content/plain'
 import { openQuestion } from '../kernel/dialog'
 import { wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html } from '../kernel/markup'
+import { html, redraw } from '../kernel/markup'
+import { coopToast } from '../kernel/notice'
+import type { Thread } from '../threads/thread'
 import { type Base, knownBase, loadBase } from './bases'
+import { drawsOn } from './card'
 import { aboutDocument, documentRows } from './row'
 import type { Source } from './source'
 
-/** Asks whether new documents take the place of those that have their names; null when the person leaves. */
-const askWhether = (there: KnowledgeDocument[]) =>
-  openQuestion<boolean>(answer => ({
-    title:
-      there.length > 1
-        ? t('{n} documentos com estes nomes já estão na base', { n: there.length })
-        : t('Um documento com este nome já está na base'),
-    body: () => html`<p class="muted">Com os dois na base, as respostas podem usar o antigo.</p>
-        ${documentRows(there, doc => html`<div class="grow row text" title=${doc.name}>${aboutDocument(doc)}</div>`)}`,
-    footer: () => html`
-        ${wordButton(t('Manter os dois'), () => answer(false))}
-        <button class="btn go" autofocus @click=${() => answer(true)}>Substituir</button>`,
-  }))
+/**
+ * Asks which documents make way for new ones that have their names, of which there are so many; null when the person leaves. Where
+ * several have one name, such as the contracts of two clients, only the person knows which of them is out of date.
+ */
+const askWhich = (there: KnowledgeDocument[], newer: string[]) =>
+  openQuestion<Set<string>>(answer => {
+    const namesakes = ({ name }: KnowledgeDocument) => there.filter(one => one.name === name)
+    const chosen = new Set(there.filter(doc => namesakes(doc).length === 1).map(({ key }) => key))
+    const choose = (doc: KnowledgeDocument) => {
+      if (!chosen.delete(doc.key)) {
+        const others = namesakes(doc).filter(({ key }) => chosen.has(key))
+        // No new one takes two places.
+        if (others.length === newer.filter(name => name === doc.name).length) chosen.delete(others[0].key)
+        chosen.add(doc.key)
+      }
+      redraw()
+    }
+    const row = (doc: KnowledgeDocument) => html`<label class="grow row text">
+      <input type="checkbox" .checked=${chosen.has(doc.key)} @change=${() => choose(doc)} />
+      <span class="grow">
+        <span class="row">${aboutDocument(doc)}</span>
+        <span class="says faint">${plainText(processAIContent(doc.resumo))}</span>
+      </span>
+    </label>`
+    return {
+      title:
+        there.length > 1
+          ? t('{n} documentos com estes nomes já estão na base', { n: there.length })
+          : t('Um documento com este nome já está na base'),
+      body: () => html`<p class="muted">Marque o que dá lugar ao novo. Com os dois na base, as respostas podem usar o antigo.</p>
+        ${documentRows(there, row)}`,
+      footer: () => html`
+        ${wordButton(t('Manter os dois'), () => answer(new Set()), '', '', { first: !chosen.size })}
+        ${wordButton(t('Substituir'), () => answer(chosen), 'go', '', { first: true, disabled: !chosen.size })}`,
+    }
+  })
+
+/** The key that the service gives a file: the same one as long as nothing in it changes. */
+const keyOf = async ({ name, file }: Source) =>
+  sha256(new Uint8Array(await new Blob([`${name}\n`, file!]).arrayBuffer())).slice(0, 32)
 
 /**
- * Documents on their way into a base, with the older ones that they replace there: one question for all of them, and none
- * where their names are new. Null when the person leaves without an answer.
+ * Documents on their way into a base, each with the older one whose place it takes there: one question for all of them, and
+ * none where their names are new. What the base has already is left out, unless the thread's answers don't draw on it and need
+ * a card. Null when the person leaves without an answer.
  */
-export const withVersions = async (base: Base, sources: Source[]): Promise<Source[] | null> => {
+export const withVersions = async (thread: Thread | null, base: Base, sources: Source[]): Promise<Source[] | null> => {
   // What a thread learnt on this device can't be taken apart again.
   if (base.scope === 'device') return sources
   await loadBase(base)
-  const names = new Set(sources.map(({ name }) => name))
-  const there = knownBase(base).status?.meta?.docs.filter(({ name, canChange }) => canChange && names.has(name)) ?? []
-  const replaces = there.length > 0 && (await askWhether(there))
-  if (replaces === null) return null
-  if (!replaces) return sources
-  return sources.map(source => ({
-    ...source,
-    replaces: there.filter(({ name }) => name === source.name).map(({ key }) => key),
-  }))
+  const { status, keys } = knownBase(base)
+  const docs = status?.meta?.docs ?? []
+  const names = new Set(docs.map(({ name }) => name))
+  const unchanged = new Map<Source, string>()
+  for (const source of sources) {
+    const key = names.has(source.name) ? await keyOf(source) : ''
+    // One that nothing was learnt of is learnt anew.
+    if (keys?.has(key) && docs.find(one => one.key === key)?.resumo) unchanged.set(source, key)
+  }
+  const stays = new Set(unchanged.values())
+  const newer = sources.filter(one => !unchanged.has(one)).map(({ name }) => name)
+  const there = docs.filter(({ name, key, canChange }) => canChange && newer.includes(name) && !stays.has(key))
+  const replaced = there.length ? await askWhich(there, newer) : new Set<string>()
+  if (!replaced) return null
+  const isKnown = !thread || drawsOn(thread, base)
+  if (isKnown && stays.size) coopToast(t('Documentos que já estavam na base, sem mudanças: {n}', { n: stays.size }))
+  return sources.flatMap(source => {
+    if (unchanged.has(source)) return isKnown ? [] : source
+    const old = there.find(({ name, key }) => name === source.name && replaced.delete(key))
+    return old ? { ...source, replaces: [old.key] } : source
+  })
 }

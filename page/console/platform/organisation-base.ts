@@ -45,7 +45,7 @@ const addFile = async (event: Event, added: () => unknown) => {
   if (refusal) return tell(refusal)
   if (!(await attempt(async () => refuseWhileLooking()))) return
   const place = { scope: 'project', projectId: chosen() } as const
-  const [source] = (await withVersions(place, [{ name: file.name, file }])) ?? []
+  const [source] = (await withVersions(null, place, [{ name: file.name, file }])) ?? []
   if (source && (await analyse(null, source, place))) added()
 }
 
