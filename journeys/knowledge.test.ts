@@ -204,7 +204,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   expect(left).not.toContain(lesson.resumo)
 })
 
-test('a document on its way into a base arrives there although the page is reloaded, and a failed one at the second try', async () => {
+test('a document on its way into a base arrives there although the page is reloaded or offline, and a failed one at the second try', async () => {
   const { api, service, page } = await begin()
   await newThread(page, 'Condomínio')
   const file = page.locator('.files-panel').getByRole('listitem')
@@ -247,6 +247,12 @@ test('a document on its way into a base arrives there although the page is reloa
   await conversation(page).getByText('"regras.md" entrou na base desta thread: 2 conceitos').waitFor()
   await file.filter({ hasText: 'regras.md' }).getByTitle('Analisado').waitFor()
 
+  await page.context().setOffline(true)
+  await take('avisos.md')
+  await conversation(page).getByText('Falha de conexão.').waitFor()
+  await page.context().setOffline(false)
+  await conversation(page).getByText('"avisos.md" entrou na base desta thread: 2 conceitos').waitFor()
+
   api.answer = asked => asked.refuse(401, { error: 'Bad key' })
   await take('atas.md')
   const failure = conversation(page).getByRole('alert').filter({ hasText: 'atas.md' })
@@ -269,7 +275,7 @@ test('a document on its way into a base arrives there although the page is reloa
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
   await expect.poll(isWaiting).toBe(false)
   await file.filter({ hasText: 'atas.md' }).getByTitle('Analisado').waitFor()
-  await expect.poll(() => conversation(page).getByText('entrou na base desta thread').count()).toBe(2)
+  await expect.poll(() => conversation(page).getByText('entrou na base desta thread').count()).toBe(3)
 })
 
 test('a Vault thread learns from a document by its own model server, and only an address that the person agreed to leaves', async () => {

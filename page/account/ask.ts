@@ -15,7 +15,8 @@ interface Options {
 export const refusalText = (body: Partial<Refused> | null | undefined): string | undefined =>
   typeof body?.error === 'string' && body.error ? t(body.error, body.values) : undefined
 
-export const offline = () => failure('Falha de conexão. Verifique sua internet.')
+/** The service wasn't reached: the same may be asked once it can be. */
+export const offline = () => Object.assign(failure('Falha de conexão. Verifique sua internet.'), { isOffline: true })
 
 /** Like `fetch`, for answers that are read as they come, and for callers that tell refusals apart by themselves. */
 export const fetchRoute = async <Body extends Form>(

@@ -108,7 +108,7 @@ export const lastSession = async (): Promise<User | null> => {
 }
 
 /** A moment in which the network may have come back. */
-const nextChance = () =>
+export const nextChance = () =>
   new Promise<void>(done => {
     addEventListener('online', () => done(), { once: true })
     setTimeout(done, 10_000)

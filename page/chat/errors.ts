@@ -17,6 +17,8 @@ export type RequestError = Error & {
   status?: number
   /** Seconds after which the same may be asked again. */
   after?: number
+  /** The service wasn't reached. */
+  isOffline?: boolean
 }
 
 /** What went wrong, as data where the words are ours. */

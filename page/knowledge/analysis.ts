@@ -1,6 +1,8 @@
 import type { UploadProgress, UploadResult } from '../../common/knowledge'
 import { newLine } from '../../common/line'
-import { unlessClosing } from '../chat/errors'
+import { orStopped } from '../../common/pause'
+import { nextChance } from '../account/session'
+import { type RequestError, unlessClosing } from '../chat/errors'
 import { progressLine } from '../chat/progress'
 import { fixRequest } from '../chat/request'
 import { followEnd } from '../chat/shown'
@@ -50,6 +52,8 @@ interface Analysis {
   kept: Promise<string | null>
   /** What was last heard of it; nothing while others are before it. What a line leaves out stays as it was. */
   progress?: UploadProgress
+  /** Why it waits for the next connection, in words. */
+  waits?: string
   /** How it ended, in words. A failure stands there until the person has seen it. */
   result?: string
   failure?: string
@@ -103,7 +107,7 @@ const again = async (analysis: Analysis) => {
 const mayStop = ({ progress }: Analysis) => progress?.fase !== 'salvando'
 
 export const analysisLine = (analysis: Analysis) => {
-  const { thread, source, result, failure, progress, began } = analysis
+  const { thread, source, result, failure, progress, waits, began } = analysis
   const { name } = source
   const end = (label: string) => rowAction('x', label, name, () => giveUp(analysis))
   if (failure) {
@@ -114,8 +118,9 @@ export const analysisLine = (analysis: Analysis) => {
   }
   if (result) return html`<div class="row kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`
   const phase = phaseOf(progress)
+  const now = waits ?? phase.text
   // Among others, it says which document it is about.
-  const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
+  const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${now}` : now
   return html`${progressLine({ began, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)}
     ${thread && linesOf(thread).at(-1) === analysis ? restLine(thread) : nothing}`
 }
@@ -141,11 +146,12 @@ const inTurn = <T>(isHere: boolean, work: () => Promise<T>) => lanes[isHere ? 0 
 const hear = (analysis: Analysis) => (progress: UploadProgress) => {
   const etaSeg = progress.etaSeg || analysis.progress?.etaSeg
   analysis.progress = { ...analysis.progress, ...progress, etaSeg }
+  analysis.waits = undefined
   redraw()
 }
 
-/** Has the service analyse it, and leaves what was found in the thread. */
-const learnThere = async (analysis: Analysis) => {
+/** Has the service analyse it, as soon as there is a connection, and leaves what was found in the thread. */
+const learnThere = async (analysis: Analysis): Promise<UploadResult> => {
   const { thread, stop, place, room } = analysis
   const { name, file, url, docMd, maxChunks, isAgreed, conversation, replaces } = analysis.source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
@@ -153,7 +159,16 @@ const learnThere = async (analysis: Analysis) => {
   const mimeType = file?.type || 'application/octet-stream'
   const body = { url, docMd, maxChunks, replaces, ...where, filename: name, mimeType, content }
   // A request of a Vault thread is refused, and this one is the person's own.
-  const found = await upload(body, fixRequest(isAgreed ? null : thread), { signal: stop.signal, tell: hear(analysis) })
+  const request = fixRequest(isAgreed ? null : thread)
+  const found = await upload(body, request, { signal: stop.signal, tell: hear(analysis) }).catch(
+    async (error: RequestError) => {
+      if (!error.isOffline) throw error
+      Object.assign(analysis, { progress: undefined, waits: error.message })
+      redraw()
+      await orStopped(nextChance(), stop.signal)
+    },
+  )
+  if (!found) return learnThere(analysis)
   const base = baseOf(analysis)
   if (base) noteDocument(base, found.key)
   if (!thread || !state.threads.includes(thread)) return found

@@ -57,6 +57,8 @@ export const upload = async (
       quiet.heard(ARRIVAL)
       const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal])).catch(
         (error: RequestError) => {
+          // A proxy says so for a service that isn't there.
+          if (error.status! >= 502) throw offline()
           if (error.status !== 429) throw error
         },
       )
