@@ -388,6 +388,8 @@ test('a thread that fed sixty documents answers questions that lean on each othe
     ...[before, 'E quando vence?', 'Quem responde por ele?', 'E o contrato 17?', 'Quando ele vence?'],
     ...['E o 23?', 'Qual dos dois custa mais?', 'Posso sair antes?', 'Há multa?', 'Resuma o que vimos até aqui.'],
   ]) {
+    // It has no tools here.
+    if (question === 'Há multa?') await page.getByRole('button', { name: 'Auto MCP' }).click()
     await send(page, question)
     await conversation(page).getByText(`Sobre "${question}"`).waitFor()
     await replyEnds(page)

@@ -81,13 +81,21 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
   return arrived
 }
 
-/** Has a message written by the model, or by the agent where that has the thread's answers, and tells whether it is finished. */
-export const write = (turn: Turn, history: ApiMessage[], message: ChatMessage, old?: ChatMessage) =>
+/**
+ * Has a message written by the model, or by the agent where that has the thread's answers, and tells whether it is finished.
+ * Who writes shows only then, and decides the `history`: no base tells the agent what the documents say.
+ */
+export const write = (
+  turn: Turn,
+  history: (forAgent: boolean) => ApiMessage[],
+  message: ChatMessage,
+  old?: ChatMessage,
+) =>
   turn.write(
     message,
     async () => {
       const agent = await services.agent?.workFor(turn)
-      return (agent ?? listen)(turn, history, message)
+      return (agent ?? listen)(turn, history(!!agent), message)
     },
     old,
   )
@@ -134,7 +142,8 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
         await turn.write(message, () => Promise.reject(whyNoModel(provider)))
         return null
       }
-      const history = apiMessagesChatComDiretivas(thread, directive, thread.mcpAgentOn)
+      const before = [...thread.messages]
+      const history = (forAgent: boolean) => apiMessagesChatComDiretivas(thread, directive, forAgent, before)
       if (!(await write(turn, history, message))) return null
       addLog(thread, 'comment', 'Resposta recebida')
       if (!(await fulfilled(turn, message))) return message
@@ -149,10 +158,11 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
   const repeats = hasFailed(message)
   const answer = async (turn: Turn) => {
     const before = thread.messages.slice(0, thread.messages.indexOf(message))
-    const history = repeats
-      ? apiMessagesChatComDiretivas(thread, '', thread.mcpAgentOn, before)
-      : construirApiMessagesChat(thread, before, !thread.mcpAgentOn)
-    if (!history.some(one => one.role === 'user')) return null
+    const history = (forAgent: boolean) =>
+      repeats
+        ? apiMessagesChatComDiretivas(thread, '', forAgent, before)
+        : construirApiMessagesChat(thread, before, !forAgent)
+    if (!history(false).some(one => one.role === 'user')) return null
     const old = repeats ? undefined : { ...message }
     const { mid, role } = message
     // The new answer is a later version of the old one.

@@ -84,7 +84,7 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
     ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
     : `Analise e memorize as informações principais do arquivo "${name}":\n\n${text}`
   const asked = { role: 'user' as const, content: question, ...(isSeen && { imageRefs: [file.storageId!] }) }
-  return (await write(turn, [asked], message)) ? message : null
+  return (await write(turn, () => [asked], message)) ? message : null
 }
 
 const stopped = ({ signal }: Turn) => new Promise(done => signal.addEventListener('abort', done, { once: true }))
