@@ -133,9 +133,13 @@ test('a newer version takes the place of those that it replaces, and a question 
   }
   document.passages[0].text = `${text} doze reais.`
   expect(await addDocument(store, 'project:prices', document, () => true, [old])).toBe('new')
-  const told = (await knowledgeFor(store, ['project:prices'], ['quanto custa o frete para Santos?'])).text
+  const ask = async () => (await knowledgeFor(store, ['project:prices'], ['quanto custa o frete para Santos?'])).text
+  const told = await ask()
   expect(told).toMatch(/documento="tabela" .*adicionado="2026-05-03">\n.*doze reais/)
   expect(told).not.toContain('dez reais')
+  const later = { ...document, key: 'tabela 3', date: document.date + 60_000 }
+  await addDocument(store, 'project:prices', later)
+  for (const time of ['00:00', '00:01']) expect(await ask()).toContain(`adicionado="2026-05-03T${time}`)
 })
 
 test('a small base goes with a question whole, but with no greeting, thanks or assent', async () => {
