@@ -55,15 +55,20 @@ test('nobody speaks for somebody else in a room, nor before them', async () => {
   ).toEqual(['Aqui', 'Ana: Um', 'Davi: Dois', 'Caio: Três'])
 })
 
-test('a late answer stands with what it was asked', async () => {
+test('a late answer stands with what it was asked, before what its reader has asked alone since', async () => {
+  const when = says('ana', 'Quando?', 1, { mid: 'quando' })
+  const alone = [newMessage({ role: 'user', content: 'Só eu?' }), newMessage({ role: 'ai', content: 'Só você.' })]
   expect(
-    await heard({
-      '-A': says('ana', 'Quando?', 1, { mid: 'quando' }),
-      '-B': says('caio', 'Onde?', 2, { mid: 'onde' }),
-      '-C': says('caio', 'Aqui.', 3, { role: 'ai', mid: 'aqui', after: 'onde' }),
-      '-D': says('ana', 'Hoje.', 4, { role: 'ai', mid: 'r', after: 'quando' }),
-    }),
-  ).toEqual(['Aqui', 'Ana: Quando?', 'Ana: Hoje.', 'Caio: Onde?', 'Caio: Aqui.'])
+    await heard(
+      {
+        '-A': when,
+        '-B': says('caio', 'Onde?', 2, { mid: 'onde' }),
+        '-C': says('caio', 'Aqui.', 3, { role: 'ai', mid: 'aqui', after: 'onde' }),
+        '-D': says('ana', 'Hoje.', 4, { role: 'ai', mid: 'r', after: 'quando' }),
+      },
+      [newMessage(when), ...alone],
+    ),
+  ).toEqual(['Quando?', 'Ana: Hoje.', 'Só eu?', 'Só você.', 'Caio: Onde?', 'Caio: Aqui.'])
 })
 
 test.each([

@@ -35,20 +35,24 @@ const standing = ({ key, ts, after }: Place) => {
 const byArrival = (one: Place, other: Place) =>
   one.ts - other.ts || (one.key === other.key ? 0 : one.key < other.key ? -1 : 1)
 
-const byPlace = (one: Place, other: Place) => byArrival(standing(one), standing(other))
-
-/** Brings the room's messages into the order that they have there, and answers whether they had another. */
+/**
+ * Brings the room's messages into the order that they have there, and answers whether they had another. What its person has alone
+ * stays behind what it followed, and what they asked alone behind all answers to that.
+ */
 const inOrder = (thread: Thread) => {
   const { messages } = thread
-  const held = messages.flatMap((message, at) => (places.has(message.mid) ? [at] : []))
-  const placeAt = (at: number) => places.get(messages[at].mid)!
-  if (held.every((at, n) => !n || byPlace(placeAt(held[n - 1]), placeAt(at)) <= 0)) return false
-  const from = [...held].sort((one, other) => byPlace(placeAt(one), placeAt(other)))
-  const moved = from.map(at => messages[at])
-  const now = new Map(from.map((at, n) => [at, held[n]]))
-  held.forEach((at, n) => {
-    messages[at] = moved[n]
+  let last: Place = { key: '', ts: 0 }
+  const stands = messages.map(({ mid, role, isWorkspaceContext }) => {
+    const place = places.get(mid)
+    if (place) last = standing(place)
+    // No key has a "~", which sorts behind all that they have.
+    else if (role === 'user' && !isWorkspaceContext) last = { ...last, key: `${last.key.split(' ')[0]} ~` }
+    return last
   })
+  const from = [...messages.keys()].sort((one, other) => byArrival(stands[one], stands[other]))
+  if (from.every((at, n) => at === n)) return false
+  const now = new Map(from.map((at, n) => [at, n]))
+  for (const [n, message] of from.map(at => messages[at]).entries()) messages[n] = message
   movePlaces(thread, at => now.get(at) ?? at)
   return true
 }

@@ -13,10 +13,13 @@ import { type CoopSession, coopThreadPodeSerCompartilhada, isHeldUp, sessionPart
 /** So many at a time, since a write is limited. */
 const AT_ONCE = 100
 
-/** What an answer was asked with: it stands there, however late it comes. */
+/** What an answer was asked with, unless that was said alone: it stands there, however late it comes. */
 const askedBefore = ({ messages }: Thread, answer: ChatMessage) => {
-  const end = messages.indexOf(answer)
-  return messages.findLast(({ role, mid }, at) => at < end && role === 'user' && places.has(mid))?.mid
+  const end = messages.findIndex(({ mid }) => mid === answer.mid)
+  const asked = messages.findLast(
+    ({ role, isWorkspaceContext }, at) => at < end && role === 'user' && !isWorkspaceContext,
+  )
+  return asked && places.has(asked.mid) ? asked.mid : undefined
 }
 
 /** Puts messages of the session's thread into its room. Those that are there already stay as they are. */
