@@ -406,7 +406,25 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   api.answer = says('Para todos.')
   await send(second, 'E agora?')
   await reads(host, 'Para todos.')
-  expect(await said(host)).toEqual([...colours, 'E agora?', 'Para todos.'])
+  const all = [...colours, 'E agora?', 'Para todos.']
+  expect(await said(host)).toEqual(all)
+
+  // What somebody has hidden says nothing in a room that opens again, and comes back to its place for everybody.
+  await replyEnds(host)
+  await host.locator('#promptsContent').getByRole('button', { name: 'Voltar' }).first().click()
+  await leave(host)
+  await host.getByRole('button', { name: 'Reabrir coop' }).click()
+  await host.getByText('Sessão reaberta').waitFor()
+  await third.goto(`${service.url}/?coop=${code}`)
+  await reads(third, 'Que cor?')
+  expect(await said(third)).toEqual(['Que cor?'])
+  await second.getByRole('button', { name: 'Reentrar na sala' }).click()
+  await reads(third, 'Para todos.')
+  await host.getByText('clique para restaurar tudo').click()
+  api.answer = says('Agora sim.')
+  await send(host, 'Tudo de volta?')
+  for (const page of [host, third])
+    await expect.poll(() => said(page)).toEqual([...all, 'Tudo de volta?', 'Agora sim.'])
   await leave(host)
 })
 

@@ -86,9 +86,11 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
     if (!message) continue
     const { mid } = message
     const last = places.get(mid)
-    // Two may have brought the same one, or somebody passes theirs off as another: the first one stands.
-    if (last && last.key !== place.key && byArrival(last, place) < 0) continue
-    places.set(mid, { ...place, text: sent.content ?? '' })
+    const first = last && last.key !== place.key && byArrival(last, place) < 0 ? last : place
+    // Two may have brought the same one, or somebody passes theirs off as another: the first one that says something stands.
+    if (first === last && last.text) continue
+    places.set(mid, { ...first, text: sent.content || last?.text || '' })
+    if (!sent.content) continue
     const held = here.get(mid)
     const ours = held && asKnown(room?.code, held)
     if (ours) {

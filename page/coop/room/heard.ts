@@ -7,7 +7,7 @@ import { known, roomOf } from './marks'
 /** Messages of a thread as a model gets them: where a room hears the answer, exactly what its people know. */
 export const heard = (thread: Thread, messages: ChatMessage[]): ChatMessage[] => {
   const room = roomOf(thread)
-  return room ? known(room, messages) : messages
+  return room ? known(room, messages).filter(({ inactive }) => !inactive) : messages
 }
 
 /**

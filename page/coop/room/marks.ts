@@ -17,10 +17,13 @@ export const asKnown = (room: string | undefined, message: ChatMessage) =>
 
 /**
  * What of a thread belongs to a room: what bears its mark, given when it was said there or brought there. Its people know that,
- * and so does the model whose answer they read; nothing else decides it.
+ * and so does the model whose answer they read; nothing else decides it. What is hidden is so in each version.
  */
 export const known = (room: string | undefined, messages: ChatMessage[]) =>
-  messages.flatMap(message => (!message.inactive && asKnown(room, message)) || [])
+  messages.flatMap(message => {
+    const one = asKnown(room, message)
+    return one && message.inactive ? { ...one, inactive: true } : (one ?? [])
+  })
 
 /** Whether a message is its person's own in a thread that a room knows. Of what an older thread brought there, nobody can tell. */
 export const isOwn = ({ coopRoom, coopGuest, messages }: Thread, message: ChatMessage) =>

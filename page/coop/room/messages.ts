@@ -27,16 +27,17 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
   const { room, thread } = session
   if (!room || room.ended || !(thread.coopGuest || coopThreadPodeSerCompartilhada(thread))) return
   const { live, at, write } = room
-  const fresh = messages.filter(message => !places.has(message.mid) && isShared(message))
+  const isThere = ({ inactive, mid }: ChatMessage) => (inactive ? places.has(mid) : places.get(mid)?.text)
+  const fresh = messages.filter(message => !isThere(message) && isShared(message))
   for (let first = 0; first < fresh.length && !room.ended; first += AT_ONCE) {
     const records: Record<string, object> = {}
     for (const message of fresh.slice(first, first + AT_ONCE)) {
       const key = live.push(at('messages')).key!
       const after = message.role === 'ai' ? askedBefore(thread, message) : undefined
       const record = { ...recordOf(message, session), ...(after && { after }) }
-      places.set(message.mid, { key, ts: now(), after, text: record.content ?? '' })
+      places.set(message.mid, { key, ts: now(), after, ...places.get(message.mid), text: record.content ?? '' })
       records[`messages/${key}`] = record
-      if (!message.estrutura) continue
+      if (!message.estrutura || message.inactive) continue
       // Whoever asked for it in a room may run it.
       const card = coopEstruturaToDb(planOf(message), session)
       setPlan(message, { ...planOf(message), owner: card.owner, ownerName: card.ownerName })
@@ -98,7 +99,7 @@ export const bring = (session: CoopSession) => {
   changed.clear()
   for (const message of all) {
     const place = places.get(message.mid)
-    if (!place || !isKnown(session.room?.code, message) || !isShared(message)) continue
+    if (!place || message.inactive || !isKnown(session.room?.code, message) || !isShared(message)) continue
     if (message.estrutura) planChanged(message, true)
     else if (message.role === 'ai' && contentOf(message) !== place.text) bringAnew(session, message, place.key)
   }

@@ -27,7 +27,7 @@ const asksToShow = (said: ChatMessage[]) =>
 
 /** What was said in a thread beside the room that it had, as far as others could read it. */
 const aside = ({ coopRoom, messages }: Thread) =>
-  coopRoom ? messages.filter(message => isShared(message) && !isKnown(coopRoom, message)) : []
+  coopRoom ? messages.filter(message => !message.inactive && isShared(message) && !isKnown(coopRoom, message)) : []
 
 /**
  * Whether all that was said in a thread goes into a room that opens on it: so it is for its first one, as the dialog says. Later,

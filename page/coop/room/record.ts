@@ -13,6 +13,7 @@ import { COOP_COLORS, type CoopSession, coopIsHost, coopParticipant, coopSelf } 
 /** A message as the room keeps it. */
 export interface RoomMessage {
   role?: string
+  /** Absent while whoever brought it hides it: it has no more than its place then. */
   content?: string
   /** The message's identity in everybody's thread. Older programs write none. */
   mid?: string
@@ -67,10 +68,9 @@ export const readable = (message: ChatMessage) => {
   return [...files.map(({ name }) => `📎 ${name}`), words].filter(Boolean).join('\n')
 }
 
-/** Cards of tools, hidden messages, greetings, and files that were read for the model stay where they are. */
+/** Cards of tools, greetings, and files that were read for the model stay where they are. */
 export const isShared = (message: ChatMessage) =>
   ['user', 'ai'].includes(message.role) &&
-  !message.inactive &&
   !message.greeting &&
   !message.isStreaming &&
   !message.isWorkspaceContext &&
@@ -118,22 +118,27 @@ const dataIn = (told: unknown): unknown => parsed(text(told, 4000))
 const taskOf = ({ task }: ChatMessage) => task && { ...task, ...('desc' in task && { desc: task.desc.slice(0, 1000) }) }
 
 /** A message as a room gets it. What is null there takes away what an older version had. */
-export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml: boolean } => {
+export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml?: boolean } => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
   const { failure, failureWords } = missingIn(message)
   const { ownWords } = toldOf(message)
   const isQuoted = coopIsHost() && !!coopName && (coopAuthor !== selfId || coopName !== name)
-  return {
+  const place = {
     role,
     mid,
+    coopAuthor: selfId,
+    ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
+    ts: room!.live.serverTimestamp() as unknown as number,
+  }
+  if (message.inactive) return place
+  return {
+    ...place,
     content: contentOf(message),
     isHtml: false,
-    coopAuthor: selfId,
     ...(isQuoted
       ? { quoted: true, coopName, coopColor: coopColor ?? '', coopAvatar: coopSafeUrl(coopAvatar) }
       : { coopName: name, coopColor: color, coopAvatar: avatar }),
-    ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
     failure: failure?.slice(0, LONGEST_FAILURE) ?? null,
     failureWords: asText(failureWords, 2000),
     ownWords: asText(ownWords?.length && ownWords, 4000),
@@ -141,7 +146,6 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
     sources: pagesIn(message.sources),
     genImageUrl: pictureIn(message.genImageUrl),
     ...(ts && { saidTs: ts }),
-    ts: room!.live.serverTimestamp() as unknown as number,
   }
 }
 
