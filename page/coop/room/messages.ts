@@ -30,8 +30,9 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
   const isThere = ({ inactive, mid }: ChatMessage) => (inactive ? places.has(mid) : places.get(mid)?.text)
   const fresh = messages.filter(message => !isThere(message) && isShared(message))
   for (let first = 0; first < fresh.length && !room.ended; first += AT_ONCE) {
+    const some = fresh.slice(first, first + AT_ONCE)
     const records: Record<string, object> = {}
-    for (const message of fresh.slice(first, first + AT_ONCE)) {
+    for (const message of some) {
       const key = live.push(at('messages')).key!
       const after = message.role === 'ai' ? askedBefore(thread, message) : undefined
       const record = { ...recordOf(message, session), ...(after && { after }) }
@@ -46,7 +47,11 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
       records[`estruturas/${estruturaKey}`] = card
       Object.assign(record, { estruturaKey, estruturaOwner: card.owner, estruturaSnapshot: card })
     }
-    await write(records).catch(error => console.warn('[coop] publish msg falhou:', error.message))
+    await write(records).catch(error => {
+      console.warn('[coop] publish msg falhou:', error.message)
+      // What is denied stays so. What came too fast goes again with what is said next.
+      if (!/permission/i.test(error.message)) for (const { mid } of some) places.delete(mid)
+    })
   }
   bringInOrder(thread)
 }

@@ -977,10 +977,13 @@ test('a room is its members’, and the host’s', async () => {
 
 test('nobody floods the room of somebody else', async () => {
   const { port, live } = await serve({ rules: ownRules })
-  const people = Object.fromEntries(['ana', 'bia', 'caio', 'dora', 'eva'].map(uid => [uid, connect(port, uid)]))
+  const people = Object.fromEntries(
+    ['ana', 'bia', 'caio', 'dora', 'eva', 'fabio'].map(uid => [uid, connect(port, uid)]),
+  )
   const entry = { name: 'Alguém', color: '#7c6ff7', online: true }
-  const participants = { u_ana: entry, u_bia: entry, u_caio: entry, u_dora: entry, u_eva: entry }
-  await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana', code: true }, participants } })
+  const participants = { u_ana: entry, u_bia: entry, u_caio: entry, u_dora: entry, u_eva: entry, u_fabio: entry }
+  const room = { meta: { host: 'u_ana', code: true }, participants }
+  await live.update({ 'rooms/SALA2345': room, 'founders/SALA2345': 'fabio' })
   const say = (uid: string, place: string) => {
     const said = { role: 'user', coopAuthor: `u_${uid}`, ts: client.serverTimestamp() }
     return client.set(client.push(people[uid](`rooms/SALA2345/${place}`)), said).catch(({ code }) => code)
@@ -988,6 +991,7 @@ test('nobody floods the room of somebody else', async () => {
   for (const [uid, taken] of [
     ['bia', 100],
     ['ana', 300],
+    ['fabio', 300],
   ] as const) {
     const answers = await Promise.all(Array.from({ length: 300 }, () => say(uid, 'messages')))
     const refused = answers.filter(answer => answer === 'TOO_FAST').length

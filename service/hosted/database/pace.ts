@@ -50,9 +50,9 @@ export const keepPace = (now: () => number) => {
       for (const [place, value] of draft.changes) {
         const [, room, kind] = /^(rooms\/[^/]+)\/(code\/[^/]+|[^/]+)/.exec(place) ?? []
         if (!room || value === null) continue
-        // The host brings the whole conversation into the room.
-        const isHost = (await before.read([`${room}/meta/host`]))[0] === `u_${uid}`
-        if (!isHost) said += (await COUNTS[kind!]?.(place, draft, before)) ?? LITTLE
+        // Whoever opened it or leads it brings a whole conversation.
+        const [founder, host] = await before.read([room.replace('rooms', 'founders'), `${room}/meta/host`])
+        if (founder !== uid && host !== `u_${uid}`) said += (await COUNTS[kind!]?.(place, draft, before)) ?? LITTLE
       }
       if (!said) return
       const time = now()

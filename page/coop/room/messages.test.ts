@@ -1,0 +1,27 @@
+import { expect, test, vi } from 'vitest'
+import { newMessage } from '../../threads/message'
+import { wholeThread } from '../../threads/thread'
+import { bring } from './messages'
+import type { CoopSession } from './session'
+
+test('what a room refused for its pace goes again, and what it has does not', async () => {
+  const says = (content: string) => newMessage({ role: 'user', content, coopRoom: 'ABCD2345', coopAuthor: 'u_ana' })
+  const thread = wholeThread({ id: 1, coopRoom: 'ABCD2345', messages: [says('Um'), says('Dois')] })
+  const brought: string[][] = []
+  const write = async (records: Record<string, { content: string }>) => {
+    brought.push(Object.values(records).map(({ content }) => content))
+    if (brought.length === 1) throw new Error('TOO_FAST')
+  }
+  let keys = 0
+  const live = { push: () => ({ key: `-${keys++}` }), serverTimestamp: () => 1 }
+  const room = { code: 'ABCD2345', live, at: () => null, write }
+  const session = { thread, selfId: 'u_ana', room, isBrought: true } as unknown as CoopSession
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  for (const text of ['Três', 'Quatro']) {
+    bring(session)
+    await new Promise(done => setTimeout(done))
+    thread.messages.push(says(text))
+  }
+  bring(session)
+  expect(brought).toEqual([['Um', 'Dois'], ['Um', 'Dois', 'Três'], ['Quatro']])
+})
