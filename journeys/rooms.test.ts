@@ -511,6 +511,26 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   await leave(host, false)
 })
 
+test('whoever signs out in a room finds its conversation on their other devices', async () => {
+  await newThread(host, 'Viagem')
+  const code = await openRoom()
+  const [here, there] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]
+  await signIn(here, service.url, carla)
+  await here.goto(`${service.url}/?coop=${code}`)
+  await here.getByText('Você entrou na sala').waitFor()
+  api.answer = says('De trem.')
+  await send(here, 'Como vamos?')
+  await reads(host, 'De trem.')
+  await replyEnds(here)
+  await here.locator('.person .face').click()
+  await here.getByRole('button', { name: 'Sair', exact: true }).click()
+  await here.getByLabel('E-mail').waitFor()
+  await signIn(there, service.url, carla)
+  await there.getByRole('button', { name: 'Abrir: Viagem' }).click()
+  await reads(there, 'De trem.')
+  await leave(host)
+})
+
 test('a host who is there at two devices, in two languages, leaves the room at rest', async () => {
   const other = await (await newDevice()).newPage()
   await signIn(other, service.url, ana)

@@ -17,7 +17,10 @@ interface Tenant extends Row {
   shown?(user: User): unknown
   /** Asks the person, who is about to sign out, whether something that only stands on the page may be lost. */
   mayEnd?(): boolean | Promise<boolean>
-  /** Stops what runs, the last part first, while the account's state still stands. Nothing late may land in the next one's. */
+  /**
+   * Stops what runs, each part once the one after it has stopped, while the account's state still stands. Nothing late may land
+   * in the next one's.
+   */
   end?(): unknown
 }
 

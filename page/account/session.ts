@@ -209,7 +209,7 @@ export const comeBack = async (last: User) => {
   if (state.currentUser !== last) return
   if (user?.userId !== last.userId) {
     boot()
-    stopAll()
+    await stopAll()
     clear()
     await storage.delete(KEY).catch(() => {})
   }
@@ -272,8 +272,8 @@ export const loginSuccess = async () => {
   if (stillHere()) for (const tenant of tenants.rows) void tenant.shown?.(user)
 }
 
-const stopAll = () => {
-  for (const tenant of tenants.rows.toReversed()) tenant.end?.()
+const stopAll = async () => {
+  for (const tenant of tenants.rows.toReversed()) await tenant.end?.()
 }
 
 const clear = () => {
@@ -287,9 +287,10 @@ const clear = () => {
 export const doLogout = async (withOthers = true) => {
   leaving = true
   boot()
-  stopAll()
-  if (fbAuthAvailable()) await fbLogout()
+  // Whoever closes the page meanwhile is signed out all the same.
   await storage.delete(KEY).catch(() => {})
+  await stopAll()
+  if (fbAuthAvailable()) await fbLogout()
   if (withOthers) windows.postMessage(null)
   try {
     localStorage.removeItem('vx_guest_temp_pass')

@@ -129,6 +129,10 @@ const sync = {
   arrivalOf: (thread: Thread) => arrivalOf(session, thread),
   /** Something was changed here, and goes up with what comes next. */
   sendSoon,
+  /** Sends what waits, as far as the cloud takes it now; never fails. */
+  async sendNow() {
+    if (session?.online) await send(session).catch(error => console.warn('[Velmora sync]', error))
+  },
   /**
    * Removes a thread from the cloud and tells the other devices, which drop it: it was deleted here, or is this device's
    * alone from now on. Remembered until it is confirmed.

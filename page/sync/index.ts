@@ -45,12 +45,17 @@ onNewsOf((thread, gone) => {
   void keepDraft(thread)
 })
 
-/** How long the page waits for what is new in the cloud, in ms. The rest arrives while people work. */
+/** How long the page waits for the cloud, in ms. The rest arrives while people work, or goes when they are back. */
 const PATIENCE = 8000
+
+const patiently = (work?: Promise<void>) => Promise.race([work, new Promise(done => setTimeout(done, PATIENCE))])
 
 onAccount({
   name: 'sync',
   order: 30,
-  begin: () => Promise.race([services.sync?.syncInit(), new Promise(done => setTimeout(done, PATIENCE))]),
-  end: () => services.sync?.syncStop(),
+  begin: () => patiently(services.sync?.syncInit()),
+  async end() {
+    await patiently(services.sync?.sendNow())
+    services.sync?.syncStop()
+  },
 })

@@ -370,7 +370,7 @@ export const coopApplyGuestKind = () => {
 }
 
 /** Leaves the session without a word; its thread stays as it is. Whoever signs out or goes to another room removes none. */
-export const leaveSession = (removesRoom = false) => {
+const leaveSession = (removesRoom = false) => {
   const { room, isOver, end } = state.coopSession ?? {}
   state.coopSession = null
   end?.()
@@ -378,15 +378,10 @@ export const leaveSession = (removesRoom = false) => {
   redraw()
 }
 
-/** Ends this window's session: the host's end is the end of the room. Everybody keeps the conversation as a thread. */
-export const coopEndSession = () => {
-  const { coopSession: session } = state
-  if (!session) return
-  const { thread } = session
-  if (!thread) {
-    leaveSession(coopIsHost())
-    return coopToast(t('Sessão CO-OP de código encerrada.'))
-  }
+/** Leaves the session, of which its person keeps the conversation as a thread. Done once that is stored. */
+export const keepAndLeave = async (removesRoom = false) => {
+  const thread = state.coopSession?.thread
+  if (!thread) return leaveSession(removesRoom)
   thread.updatedAt = dateText()
   if (thread.coopGuest) {
     thread.kind = guestKind(thread)
@@ -395,8 +390,17 @@ export const coopEndSession = () => {
     }
     if (!thread.tags.includes('compartilhada')) thread.tags.push('compartilhada')
   }
-  leaveSession(coopIsHost())
-  void saveThread(thread)
+  leaveSession(removesRoom)
+  await saveThread(thread)
+}
+
+/** Ends this window's session: the host's end is the end of the room. */
+export const coopEndSession = () => {
+  const { coopSession: session } = state
+  if (!session) return
+  void keepAndLeave(coopIsHost())
+  const { thread } = session
+  if (!thread) return coopToast(t('Sessão CO-OP de código encerrada.'))
   if (thread === activeThread()) applyThreadKind()
   // It may end because its thread was deleted.
   if (state.threads.includes(thread)) coopToast(t('Sessão encerrada. A conversa foi salva nas suas threads.'))

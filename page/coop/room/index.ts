@@ -5,7 +5,7 @@ import { state } from '../../kernel/state'
 import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab'
-import { coopEndSession, coopJoinRoomSmart, leaveSession, nowMember, outside } from './control'
+import { coopEndSession, coopJoinRoomSmart, keepAndLeave, nowMember, outside } from './control'
 import './edge'
 import { heard, othersRead, readersOf } from './heard'
 import { coopTagOutgoing, isInRoom, isOwn, roomOf } from './marks'
@@ -75,5 +75,5 @@ onAccount({
     if (code) void coopJoinRoomSmart(code)
     invited = ''
   },
-  end: () => leaveSession(),
+  end: () => keepAndLeave(),
 })
