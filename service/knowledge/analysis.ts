@@ -38,13 +38,25 @@ const others = (lang: Wishes['lang']) =>
 const TYPES = ['conceito', 'pessoa', 'processo', 'produto', 'tech'] as const
 
 const Text = v.pipe(v.string(), v.trim(), v.minLength(1))
+const Words = v.union([
+  v.string(),
+  v.pipe(
+    v.array(v.string()),
+    v.transform(all => all.join(' ')),
+  ),
+])
 const Answer = v.object({
   resumo: Text,
   nodes: v.array(
-    v.object({ id: Text, label: Text, type: v.fallback(v.picklist(TYPES), 'conceito'), summary: v.string() }),
+    v.object({
+      id: Text,
+      label: Text,
+      type: v.fallback(v.picklist(TYPES), 'conceito'),
+      summary: v.fallback(v.string(), ''),
+    }),
   ),
   edges: v.array(v.object({ source: Text, target: Text, relation: Text })),
-  perguntas: v.record(v.string(), v.string()),
+  perguntas: v.fallback(v.record(v.string(), Words), {}),
 })
 
 /** The same thing gets the same id in every part and every document, whatever a model calls it there. */

@@ -3,6 +3,7 @@ import type { KnowledgeDocument, UploadLine } from '../../common/knowledge'
 import { printOf } from '../../common/print'
 import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
 import { type Person, startTrial } from '../models/kit'
+import { readAnswer } from './analysis'
 
 const api = await startScriptedApi()
 const { service, newPerson } = await startTrial({
@@ -377,4 +378,17 @@ test('without any API the demonstration model learns by rule and quotes what it 
   const answer = await ana.post('/chat', { stream: true, provider: 'demonstration', threadId: 1, messages })
   const text = (await answer.text()).replace(/\n?data: \{"choices":\[\{"delta":\{"content":"(.*)"\}\}\]\}/g, '$1')
   expect(text).toContain('> A água é aquecida somente aos sábados')
+})
+
+test('what a model leaves out or says as a list costs no more than itself', () => {
+  const answer = {
+    resumo: 'Regras.',
+    nodes: [{ id: 'a', label: 'Piscina' }],
+    edges: [],
+    perguntas: { 1: ['nadar', 'água'] },
+  }
+  expect(readAnswer(JSON.stringify(answer), 1)).toMatchObject({
+    graph: { nodes: [{ label: 'Piscina', summary: '' }] },
+    words: ['nadar água'],
+  })
 })
