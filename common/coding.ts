@@ -273,7 +273,8 @@ export interface EngineRoutes {
   /** The shell answers these itself, whichever engine runs. `?path=` is the folder to list. */
   'GET /api/fs/list': Asked<undefined, ProjectEntry[]>
   'GET /api/fs/read/{path}': Asked<undefined, ProjectFile>
-  'PUT /api/fs/write/{path}': Asked<{ content: string }, Done>
+  /** `from` is the text that the new one was made of: the file isn't replaced if it holds another one by now. */
+  'PUT /api/fs/write/{path}': Asked<{ content: string; from?: string }, Done>
   /** What a session has told from the number `?since=` on, as far as that is kept, and all of each part that is being said. */
   'GET /api/session/{id}/events': Asked<undefined, EngineEvent[]>
 
@@ -303,6 +304,10 @@ export const NO_FOLDER =
 
 /** What an engine says of a file that isn't there. */
 export const GONE = 'isto não existe mais nesta pasta.'
+
+/** What it says to whoever would write over a text that they haven't read. */
+export const CHANGED =
+  'O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.'
 
 export interface ProjectFile {
   raw: string

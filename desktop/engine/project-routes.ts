@@ -1,8 +1,9 @@
-import type { EngineHost } from '../../common/coding'
+import { CHANGED, type EngineHost } from '../../common/coding'
 import { problemOf } from '../files'
 import { listFolder, readText, writeWhole } from './project'
 import type { Answers, Call } from './routes'
 import { checkFolder } from './start'
+import { inOrder } from './writing'
 
 /** Characters of a file that the screen shows. */
 const LONGEST = 2 * 1024 * 1024
@@ -23,7 +24,13 @@ export const projectRoutes = (host: Pick<EngineHost, 'isPicked'>): Answers => {
       return file.readOnly === 'cut' ? { ...file, raw: `${file.raw}\n[arquivo truncado]` } : file
     },
     async 'PUT /api/fs/write/{path}'(call) {
-      await inWords(writeWhole(projectOf(call), call.path, `${call.body.content ?? ''}`))
+      const project = projectOf(call)
+      const { path, body } = call
+      const check = async () => {
+        const isSame = body.from === undefined || (await readText(project, path, LONGEST)).raw === body.from
+        if (!isSame) throw new Error(CHANGED)
+      }
+      await inWords(inOrder(() => writeWhole(project, path, `${body.content ?? ''}`, check)))
       return { ok: true }
     },
   }

@@ -89,7 +89,8 @@ const write = async (project: string, known: Known, { filePath, before, after, m
   if (isKnown) known.set(target, plain(after))
 }
 
-const inOrder = newLine()
+/** Agents and people write to projects one after the other. */
+export const inOrder = newLine()
 
 /**
  * Does what an agent wants, and answers what that was. This is the only way in which its tools write: it may call some side by

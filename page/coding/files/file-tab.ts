@@ -149,7 +149,7 @@ export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab,
   try {
     const now = overwrites ? undefined : await readQuietly(project, caminho)
     if (now !== undefined && now?.raw !== lido!.raw) return receive(tab, now)
-    await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content }, project.pasta)
+    await askEngine('PUT /api/fs/write/{path}', { path: caminho }, { content, from: now?.raw }, project.pasta)
     Object.assign(tab, { lido: { raw: content }, salvo: doc, novo: null, excluido: false, tag: 'salvo' })
     announce(`${caminho}: ${t('salvo')}`)
     compare(tab)

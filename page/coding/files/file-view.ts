@@ -1,6 +1,6 @@
 import './file.css'
 import { ref } from 'lit-html/directives/ref.js'
-import type { ProjectFile } from '../../../common/coding'
+import { CHANGED, type ProjectFile } from '../../../common/coding'
 import { icon, iconButton, spinner, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
@@ -86,7 +86,7 @@ const notice = (project: CodeProjectState, tab: FileTab) => {
   if (novo) {
     return says(
       'warns',
-      t('O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.'),
+      t(CHANGED),
       html`${wordButton(t('Salvar por cima'), () => codeSalvarArquivo(project, tab, true), 'small')}
         ${wordButton(t('Ver o novo'), async () => (await mayDrop(tab)) && take(tab, novo), 'small')}`,
     )
