@@ -20,7 +20,12 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
 
   const words = { ...turn, assistantMessageID: begun.id, textID: 't0' }
   const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...words, delta } })
-  const endWords = () => tell(session, 'session.next.text.ended', { ...words, text: begun.text + told.text })
+  /** As much of its text as was told as a whole. */
+  let ended = ''
+  const endWords = () => {
+    ended = told.text
+    tell(session, 'session.next.text.ended', { ...words, text: begun.text + ended })
+  }
   const thoughtNow = () => ({ ...turn, assistantMessageID: id, reasoningID: `r${start}` })
   const thinks = (delta: string): EngineEvent => ({
     type: 'session.next.reasoning.delta',
@@ -30,6 +35,12 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
     const text = told.thoughts.slice(start)
     if (isThinking) tell(session, 'session.next.reasoning.ended', { ...thoughtNow(), text })
     isThinking = false
+  }
+
+  /** Tells all until now as a whole, though more may come. */
+  const pause = () => {
+    endThought()
+    if (told.text !== ended) endWords()
   }
 
   /** All of what may still grow, each as one piece. */
@@ -64,9 +75,9 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
       pass(session, speaks(said))
     },
     endThought,
+    pause,
     end() {
-      endThought()
-      if (told.text) endWords()
+      pause()
       session.saying.delete(soFar)
     },
   }

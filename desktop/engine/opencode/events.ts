@@ -117,6 +117,8 @@ const toldAs = (tool: string, input: Input): [tool: string, input: Input][] => {
 /** A call begins. It may be told in more than one way, and models may begin their ids anew in each reply. */
 export const tellCalled = (session: OutsideSession, key: string, tool: string, input: Input) => {
   if (session.calls.has(key)) return
+  // The program ends the words that announce a call only behind it.
+  for (const { speech } of session.parts.values()) speech.pause()
   const steps = toldAs(tool, input).map(([tool, input]) => {
     const callID = newId('call')
     tell(session, 'session.next.tool.called', { callID, tool, title: tool, input, args: input })

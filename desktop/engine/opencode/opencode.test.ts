@@ -410,8 +410,8 @@ describe.runIf(findOpencode())('the outside program', async () => {
     })
     await prompt('Leia')
     await next('session.idle')
-    const told = events.flatMap(({ type }) => type.match(/text\.delta|tool\.called/)?.[0] ?? [])
-    expect(told).toEqual(['text.delta', 'tool.called', 'text.delta', 'tool.called', 'text.delta'])
+    const told = events.flatMap(({ type }) => type.match(/text\.ended|tool\.called/)?.[0] ?? [])
+    expect(told).toEqual(['text.ended', 'tool.called', 'text.ended', 'tool.called', 'text.ended'])
   })
 
   test('its helpers ask as it does itself', async () => {
