@@ -449,6 +449,14 @@ test('an answer that is stopped does nothing by itself, and the next question ha
   await panel(page).getByText('Às ordens.').waitFor()
   await card(page, 'Pressa').getByRole('button', { name: 'Executar' }).waitFor()
   expect(await page.locator('.folder-item', { hasText: 'Pressa' }).count()).toBe(0)
+  // Whoever wants it to go on after all finds a model that knows how far it had come.
+  plans('[[ACAO:criar-pasta::Calma]]', later(says('Criei.')), 'Continuo.')
+  await request(page, 'Crie outra pasta')
+  await expect.poll(() => heard.length).toBe(4)
+  await panel(page).getByRole('button', { name: 'Interromper' }).click()
+  await request(page, 'Continue')
+  await panel(page).getByText('Continuo.').waitFor()
+  expect(heard[4].question).toMatch(/OK: criar-pasta \| INTERROMPIDO.*Continue$/s)
 })
 
 test('the concierge and an open dialog can be used side by side', async () => {

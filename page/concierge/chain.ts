@@ -24,7 +24,7 @@ const reportOf = (lines: string[], request: string | null) => {
   const joined = lines.join(' | ')
   if (request === null) return [REPORT, joined, GO_ANEW].filter(Boolean).join(' ')
   const asked = request && `Pedido original do usuário: "${request.slice(0, 500)}".`
-  return [REPORT, `${joined}.`, asked, GO_ON].filter(Boolean).join(' ')
+  return [REPORT, joined && `${joined}.`, asked, GO_ON].filter(Boolean).join(' ')
 }
 
 /** What an answer asks for. */
@@ -63,12 +63,14 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
   const isOver = AbortSignal.any([talk.end.signal, chain.late.signal])
   talk.chain = chain
   // The page can be used meanwhile.
-  concierge.floats = true
+  if (!stop.aborted) concierge.floats = true
   let reported = 0
   let wanted = first
   let deeds = 0
+  /** What the model has yet to hear of. */
+  let done: string[] = []
   for (;;) {
-    const done = await carryOut(talk, chain, request, wanted.actions, stop)
+    done = await carryOut(talk, chain, request, wanted.actions, stop)
     deeds += done.length
     done.push(...wanted.impossible.map(one => `FALHOU: ${withoutActions(one).slice(0, 200)}`))
     chain.doing = undefined
@@ -86,8 +88,9 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
       break
     }
     const content = reportOf(done, steers.length ? null : request.texto)
+    const { length } = talk.historico
     const next = await pedirAoBackend(talk, { ...request, content }, isOver)
-    // Where it failed, nothing is over: asked again, it goes on from here.
+    if (talk.historico.length > length) done = []
     if (stop.aborted) break
     const wasImpossible = !wanted.actions.length && wanted.impossible.length > 0
     if (wasImpossible && !next.actions.length && (next.failure === '' || next.impossible.length)) {
@@ -95,7 +98,11 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
       say(talk, NOTHING_DONE)
       break
     }
-    if (next.failure !== undefined) break
+    if (next.failure !== undefined) {
+      // Nothing is over: asked again, it goes on from here.
+      next.again = { ...request, first: [] }
+      break
+    }
     // What it wanted before it heard of the new direction stays for the person to click.
     wanted = chain.steers.length ? { actions: [], impossible: [] } : next
     if (isWanted(wanted) || chain.steers.length) continue
@@ -104,6 +111,9 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
     talk.offers = deeds > 1 ? 'ways' : 'line'
     break
   }
+  if (stop.aborted) done.push('INTERROMPIDO: a pessoa parou aqui, e o resto não foi feito')
+  if (done.length)
+    talk.historico.push({ role: 'user', content: `${REPORT} ${done.join(' | ')}.\n\nDaqui em diante fala a pessoa:` })
   talk.chain = null
   redraw()
   return chain.steers

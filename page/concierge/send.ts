@@ -46,7 +46,7 @@ const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   if (first) return runChain(talk, asked, { actions: first, impossible: [] }, stop)
   let answer = promised ?? (await pedirAoBackend(talk, asked, stop))
   if (promises(answer) && !stop.aborted) answer = await askMeant(talk, asked, answer, stop)
-  return isWanted(answer) && !stop.aborted ? runChain(talk, asked, answer, stop) : []
+  return isWanted(answer) ? runChain(talk, asked, answer, stop) : []
 }
 
 /** Those who hear the page learn that it is done, and what waits for their click. */
