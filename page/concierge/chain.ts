@@ -71,8 +71,11 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
   let done: string[] = []
   for (;;) {
     done = await carryOut(talk, chain, request, wanted.actions, stop)
-    deeds += done.length
     done.push(...wanted.impossible.map(one => `FALHOU: ${withoutActions(one).slice(0, 200)}`))
+    const failures = done.filter(one => one.startsWith('FALHOU: ')).length
+    deeds += done.length - failures
+    // Whatever the model says to that, people read how it stands.
+    const inVain = failures && failures === done.length && (deeds ? 'O último passo não deu certo.' : NOTHING_DONE)
     chain.doing = undefined
     if (stop.aborted) break
     const steers = chain.steers.splice(0)
@@ -84,6 +87,7 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
       reported = 0
       for (const { content } of steers) talk.historico.push({ role: 'user', content })
     } else if (reported++ === MOST_REPORTS) {
+      if (inVain) say(talk, inVain)
       say(talk, 'Encerrei a sequência automática (limite de passos). Se faltou alguma parte, é só pedir.')
       break
     }
@@ -92,20 +96,18 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
     const next = await pedirAoBackend(talk, { ...request, content }, isOver)
     if (talk.historico.length > length) done = []
     if (stop.aborted) break
-    const wasImpossible = !wanted.actions.length && wanted.impossible.length > 0
-    if (wasImpossible && !next.actions.length && (next.failure === '' || next.impossible.length)) {
-      talk.lines = talk.lines.filter(line => line !== next || next.content)
-      say(talk, NOTHING_DONE)
-      break
-    }
-    if (next.failure !== undefined) {
+    // A model may have nothing to say to its failures.
+    if (inVain && next.failure === '') talk.lines = talk.lines.filter(line => line !== next)
+    else if (next.failure !== undefined) {
       // Nothing is over: asked again, it goes on from here.
       next.again = { ...request, first: [] }
       break
     }
+    const isStuck = wanted.impossible.length > 0 && !wanted.actions.length && !next.actions.length
     // What it wanted before it heard of the new direction stays for the person to click.
     wanted = chain.steers.length ? { actions: [], impossible: [] } : next
-    if (isWanted(wanted) || chain.steers.length) continue
+    if ((isWanted(wanted) && !isStuck) || chain.steers.length) continue
+    if (inVain) say(talk, inVain)
     if (waiting(talk).length) break
     if (deeds > 1) say(talk, 'Qual o próximo passo?')
     talk.offers = deeds > 1 ? 'ways' : 'line'
