@@ -24,6 +24,15 @@ test.each([
     'Já',
     [['criar-pasta', 'A'], ['nova-thread'], ['criar-pasta', 'B']],
   ],
+  [
+    '[[ACAO:criar-pasta::nome="Casa"]][[ACAO:mover-thread::<7>::“Casa”]][[ACAO:enviar-prompt::"Sol" ou "mar"?]]',
+    '',
+    [
+      ['criar-pasta', 'Casa'],
+      ['mover-thread', '7', 'Casa'],
+      ['enviar-prompt', '"Sol" ou "mar"?'],
+    ],
+  ],
   ['Escreva [[ação]] assim', 'Escreva [[ação]] assim', []],
 ] as const)('of %j people read %j', (raw, texto, acoes) => {
   expect(extrairAcoes(raw)).toMatchObject({ texto, acoes: acoes.map(([id, ...args]) => ({ id, args })) })

@@ -1,3 +1,5 @@
+import { ACTIONS } from '../../common/concierge'
+
 /** `ACAO:` as models write it, in small letters, with its accents and with a Chinese colon too. */
 const WORD = 'A[CÇ][AÃ]O\\s*[:：]'
 
@@ -15,10 +17,21 @@ export interface Marked {
   args: string[]
 }
 
+/** Signs that stand around a whole argument. */
+const AROUND = /^(?:"([^"]*)"|'([^']*)'|“([^”]*)”|«([^»]*)»|<([^<>]*)>)$/
+
+/** An argument without the signs and the name that models put around it. The list of actions calls it `known`. */
+const bare = (arg: string, known = '') => {
+  const name = known.match(/\p{L}+/u)
+  const value = name ? arg.replace(new RegExp(`^${name}\\s*[=:]\\s*`, 'i'), '') : arg
+  return value.replace(AROUND, '$1$2$3$4$5')
+}
+
 /** A marker by what stands in it. Models invent ids, with blanks and colons in them too. */
 const markedIn = (inside: string): Marked | null => {
   const [id, ...args] = inside.split(/::|：：/).map(part => part.trim())
-  return /[\]\n]/.test(id) ? null : { id, args }
+  const known: readonly string[] = ACTIONS.find(one => one.id === id)?.args ?? []
+  return /[\]\n]/.test(id) ? null : { id, args: args.map((arg, at) => bare(arg, known[at])) }
 }
 
 /**
