@@ -12,7 +12,7 @@ export const ACTIONS = [
   {
     id: 'ver-threads',
     args: ['"nomes" (opcional)'],
-    does: 'sai da thread aberta e mostra todas as threads; com "nomes", a situação passa a trazer os títulos e as tags de todas',
+    does: 'sai da thread aberta e mostra todas as threads; com "nomes", só faz a situação trazer os títulos e as tags de todas',
   },
   {
     id: 'buscar',

@@ -18,6 +18,7 @@ import { skillsAbrirModal } from '../skills/manager'
 import { skillById, skillsAlternar, skillsCriarProgramatica } from '../skills/store'
 import { setEstruturaMode } from '../structure/mode'
 import { assignThreadToFolder, createFolder, tagThread } from '../threads/actions'
+import { listedThreads } from '../threads/cards'
 import { folderDisplayName } from '../threads/folder'
 import { isHeard } from '../threads/kind'
 import { bringThread } from '../threads/load'
@@ -27,7 +28,7 @@ import type { Thread } from '../threads/thread'
 import { acharThread, bring, inThread, NotDone, type Result, type Run, refuse, settleKind } from './act'
 import { addressOf, analisarUrl, buscarImagem } from './outside'
 import { buscar, resumirThread, titleOf } from './reading'
-import { isNamed, isSaid, withoutTag } from './said'
+import { asWritten, isNamed, isSaid, withoutTag } from './said'
 import { type Aim, concierge, type Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
@@ -141,9 +142,11 @@ const changeTags = async (thread: Thread, tags: string[]): Promise<Result> => {
   return { undo: () => tagThread(thread.id, before, tags) }
 }
 
-const adicionarTag: Run = async ([id, tag]) => {
+const adicionarTag: Run = async ([id, text]) => {
   const thread = await acharThread(id)
-  if (!tag) throw new NotDone()
+  if (!text) throw new NotDone()
+  const known = listedThreads().flatMap(({ tags }) => tags)
+  const tag = asWritten(known, text)
   return thread.tags.includes(tag) ? undefined : changeTags(thread, [...thread.tags, tag])
 }
 
@@ -219,11 +222,13 @@ export const ACOES: Record<ActionId, Action> = {
     icone: 'layout-grid',
     rotulo: 'Ver todas as threads',
     run([names], { talk, aim }) {
+      if (names) {
+        talk.readsNames = talk.hasReadOthers = true
+        return { resultado: 'Todos os títulos e tags estão agora na situação.' }
+      }
       setFilter('active')
       aim.thread = undefined
-      if (!names) return
-      talk.readsNames = talk.hasReadOthers = true
-      return { resultado: 'Todos os títulos e tags estão agora na situação.' }
+      return undefined
     },
   },
   'abrir-thread': {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ActionId } from '../../common/concierge'
 import type { Thread } from '../threads/thread'
-import { isNamed, withoutTag, wordsIn, wordsOf } from './said'
+import { asWritten, isNamed, withoutTag, wordsIn, wordsOf } from './said'
 import type { Aim, Talk } from './talk'
 
 vi.stubGlobal('location', { search: '' })
@@ -70,4 +70,12 @@ test.each([
   ['', ['vip', 'VIP', '🔥', '⭐']],
 ])('the tag %j goes alone', (tag, left, tags = ['vip', 'VIP', '🔥', '⭐']) => {
   expect(withoutTag(tags, tag)).toEqual(left)
+})
+
+test.each([
+  ['grande praia', 'Praia Grande'],
+  ['grande', 'grande'],
+  ['🔥', '🔥'],
+])('the tag %j is written: %j', (told, written) => {
+  expect(asWritten(['⭐', 'Praia Grande'], told)).toBe(written)
 })
