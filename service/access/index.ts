@@ -63,7 +63,7 @@ const DONE = {
 }
 const HOST_IS_DONE = 'O limite diário do anfitrião acabou. Ele recomeça em {horas} h.'
 const SPONSOR_IS_DONE =
-  'Sua conta ainda usa o limite diário de quem convidou você, e ele acabou. Ele recomeça em {horas} h; para ter um limite só seu, fale com quem administra o Velmora.'
+  'Sua conta divide um limite diário com as outras que a mesma pessoa convidou, e ele acabou. Ele recomeça em {horas} h; para ter um limite só seu, fale com quem administra o Velmora.'
 
 /** The one place that decides what somebody may use, and how much of it. */
 export const openAccess = async (store: Store, now = Date.now) => {
