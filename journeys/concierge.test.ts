@@ -431,9 +431,6 @@ test('what nobody can do is told as not done', async () => {
   // It was told that it had failed, and says the contrary.
   plans('[[ACAO:mover-thread::1::Lua]]', 'Pronto, movi a thread.')
   await request(page, 'Mova a thread para a Lua')
-  await expect.poll(() => nothing.count()).toBe(3)
-  plans('[[ACAO:criar-pasta::Lua]]', '[[ACAO:mover-thread::1::Lua]]', 'Pronto, movi a thread.')
-  await request(page, 'Crie o projeto antes')
   await panel(page).getByText('O último passo não deu certo.').waitFor()
   // It meant nothing of the kind, and the person reads its answer as it was.
   plans('O plano diz: vou criar uma horta.', 'nada', 'Até logo.')
@@ -441,7 +438,7 @@ test('what nobody can do is told as not done', async () => {
   await request(page, 'Obrigada')
   await panel(page).getByText('Até logo.').waitFor()
   expect(await panel(page).getByText('nada', { exact: true }).count()).toBe(0)
-  expect(await nothing.count()).toBe(3)
+  expect(await nothing.count()).toBe(2)
   expect(heard.at(-1)!.body.messages).not.toContainEqual({ role: 'assistant', content: 'nada' })
 })
 

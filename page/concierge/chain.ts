@@ -74,8 +74,9 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
     done.push(...wanted.impossible.map(one => `FALHOU: ${withoutActions(one).slice(0, 200)}`))
     const failures = done.filter(one => one.startsWith('FALHOU: ')).length
     deeds += done.length - failures
-    // Whatever the model says to that, people read how it stands.
-    const inVain = failures && failures === done.length && (deeds ? 'O último passo não deu certo.' : NOTHING_DONE)
+    // Whatever the model says to that, people read how it stands. What was begun may have left something behind.
+    const hasBegun = deeds + wanted.actions.length > 0
+    const inVain = failures && failures === done.length && (hasBegun ? 'O último passo não deu certo.' : NOTHING_DONE)
     chain.doing = undefined
     if (stop.aborted) break
     const steers = chain.steers.splice(0)
