@@ -52,7 +52,7 @@ export const snapshotContexto = (thread: Thread | undefined, talk: Talk): Concie
     i: id,
     n: named(builtin ? t(nome) : nome, 40),
     // Somebody else may have written the file that it came from.
-    d: named(builtin ? t(descricao) : wordsIn(descricao), 90),
+    d: builtin ? named(t(descricao), 90) : wordsIn(descricao.slice(0, 90)),
     b: builtin,
     a: ativa,
   })),
