@@ -62,7 +62,7 @@ export const draftOf = (record?: ModelProvider) => ({
 export type ApiDraft = ReturnType<typeof draftOf>
 
 /** Two APIs of one vendor need two ids. The service lengthens one that somebody else has. */
-const freeId = (wanted: string, apis: ModelProvider[]) => {
+export const freeId = (wanted: string, apis: ModelProvider[]) => {
   const taken = (id: string) => apis.some(one => one.id === id || one.id.startsWith(`${id}-`))
   let id = wanted
   for (let next = 2; taken(id); next++) id = `${wanted}-${next}`

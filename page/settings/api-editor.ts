@@ -5,7 +5,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { invalidateUserFeatures } from '../models/features'
-import { type ApiDraft, type ApiOwner, draftOf, listedModels, standardModel } from './api-draft'
+import { type ApiDraft, type ApiOwner, draftOf, freeId, listedModels, standardModel } from './api-draft'
 
 /** The form that is open for one owner's APIs, if any. */
 export const opened = ({ routes }: ApiOwner) =>
@@ -51,7 +51,9 @@ export const closeApi = (place: ReturnType<typeof opened>) => {
 export const saveApi = (form: ApiDraft, owner: ApiOwner) => {
   const place = opened(owner)
   return form.save.run(async () => {
-    const record = { ...form.fields, models: listedModels(form), defaultModel: standardModel(form) }
+    // A new one never takes the place of another, with its key.
+    const id = form.edits || freeId(form.fields.id.trim().toLowerCase(), owner.apis())
+    const record = { ...form.fields, id, models: listedModels(form), defaultModel: standardModel(form) }
     const isSaved = await attempt(async () => {
       await owner.ask(owner.routes.save, record)
       await invalidateUserFeatures()
