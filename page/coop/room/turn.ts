@@ -139,8 +139,14 @@ sessionParts.add({
       // The answer may end before the room has given it.
       void take(room).then(coopReleaseTurn).catch(ignore)
     }
+    let isFirst = true
     room.follow('turn', turn => {
       const { holder = null, freedBy } = turn ?? {}
+      // A window that went while it took the turn left it so. Another one that still asks takes it again.
+      if (isFirst && holder === session.selfId && !held && state.answering !== session.thread) {
+        void room.write({ turn: freeTurn(room) }).catch(ignore)
+      }
+      isFirst = false
       if (holder && holder !== session.turnHolder) tellTaken(session, holder)
       session.turnHolder = holder
       redraw()
