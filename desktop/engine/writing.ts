@@ -43,7 +43,7 @@ export const newPiece =
   }
 
 /** A text as agents read it, whatever ends its lines. */
-const plain = (text: string) =>
+export const plain = (text: string) =>
   text
     .replace(/^\ufeff/, '')
     .replaceAll(/\r\n?/g, '\n')

@@ -11,6 +11,9 @@ import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 /** Characters of the results that a model gets in one turn. */
 export const BUDGET = 240_000
 
+/** Characters of a failure's reason that a model gets in any case: without it, it would do the same again. */
+const REASON = 2000
+
 const REFUSED = { message: 'recusado pela pessoa' }
 
 const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
@@ -56,8 +59,8 @@ export const callTool = async (call: ToolCall, job: Job, room: { left: number },
       status,
       resumo: beginning(resumo, 400),
     })
-  const takeIn = (result: string) => {
-    const shown = fitted(result, room.left)
+  const takeIn = (result: string, least = 0) => {
+    const shown = fitted(result, Math.max(room.left, least))
     room.left -= result.length
     return shown
   }
@@ -93,7 +96,7 @@ export const callTool = async (call: ToolCall, job: Job, room: { left: number },
     const reason = signal.aborted ? INTERRUPTED : reasonOf(error as Error)
     note('erro', reason.message)
     fail(reason)
-    return signal.aborted ? reason.message : takeIn(`A ferramenta falhou: ${reason.message}`)
+    return signal.aborted ? reason.message : takeIn(`A ferramenta falhou: ${reason.message}`, REASON)
   } finally {
     session.calling = null
   }

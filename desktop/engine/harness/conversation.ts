@@ -1,7 +1,8 @@
-import type { ToolCall } from '../../../common/calls'
+import { argumentsOf, type ToolCall } from '../../../common/calls'
 import type { Turn } from '../../../common/completions'
 import { beginning } from '../../../common/text'
 import { merged } from '../../../common/turns'
+import { plain } from '../writing'
 import type { Entry, HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
 
@@ -132,10 +133,26 @@ const unsigned = ({ type, function: { name, arguments: given } }: ToolCall, id: 
 const GO_ON =
   'Sua resposta foi cortada no tamanho máximo. Continue exatamente de onde ela parou, sem repetir nem comentar nada.'
 
-/** The messages of a request to a model. */
+/** What a model reads of its tools: what they gave, and what it gave them. */
+const toldBy = (entry: Entry): unknown[] => {
+  if (entry.role === 'tool') return [entry.content]
+  const calls = entry.role === 'assistant' ? (entry.tool_calls ?? []) : []
+  return calls.flatMap(call => Object.values(argumentsOf(call.function.arguments) ?? {}))
+}
+
+/** The files that an agent knows and whose text isn't all there: neither as it is, nor as an older one with its edits. */
+const cutIn = (history: Entry[], { known, edits }: HarnessSession) => {
+  const told = history.flatMap(toldBy).filter(text => typeof text === 'string')
+  const texts = new Set(told.map(plain))
+  for (const [before, piece, after] of edits) if (texts.has(before) && texts.has(piece)) texts.add(after)
+  return new Set([...known.keys()].filter(place => !texts.has(known.get(place)!)))
+}
+
+/** The messages of a request to a model. Which files they cut, the session notes. */
 export const messagesFor = (session: HarnessSession, settings: HarnessSettings, budget = BUDGET) => {
   const system = systemFor(session.dir, settings)
   const history = shortened(session.history, budget - system.length)
+  session.cut = cutIn(history, session)
   const messages: Turn[] = [{ role: 'system', content: system }]
   let isOwn = true
   for (const entry of history) {

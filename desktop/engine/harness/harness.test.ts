@@ -240,6 +240,36 @@ test('a model with little room gets less of the conversation, and still knows wh
   expect(results.map(({ content }) => content)).toEqual([shortened, shortened])
 })
 
+test('a model writes a file anew only while it has all of the old text before it', async () => {
+  const text = 'cliente\n'.repeat(2000)
+  for (const name of ['clientes', 'outros']) writeFileSync(join(folder, name), text + name)
+  const modules = ['m0', 'm1', 'm2', 'm3']
+  for (const name of modules) writeFileSync(join(folder, name), 'uma linha\n'.repeat(3900))
+  const read = (filePath: string): [string, object] => ['read_file', { filePath }]
+  const write = (filePath: string, content = text): [string, object] => ['write_file', { filePath, content }]
+  script = [
+    calls(read('clientes'), write('nota', 'um')),
+    calls(['edit_file', { filePath: 'clientes', oldText: text, newText: 'cliente' }]),
+    calls(write('clientes')),
+    calls(...modules.map(read)),
+    calls(write('clientes'), write('nota', 'dois')),
+    calls(read('clientes')),
+    calls(write('clientes')),
+    // The turn has no room for all of this.
+    calls(read('m0'), read('m1'), read('outros')),
+    calls(write('outros')),
+  ]
+  await post('/api/access', { mode: 'full' })
+  await turn('Corrija')
+  await post('/api/access', { mode: 'workspace' })
+  const ids = events.flatMap(({ type, data }) =>
+    type === 'session.next.tool.called' && data.tool === 'write_file' ? data.callID : [],
+  )
+  const failed = events.flatMap(({ type, data }) => (type === 'session.next.tool.failed' ? data.callID : []))
+  expect(ids.map(id => !failed.includes(id))).toEqual([true, true, false, true, true, false])
+  expect(lastMessages().at(-1)!.content).toContain('Troque só o trecho com edit_file')
+})
+
 test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
   script = [calls(['harness__run_command', { command: 'ls' }]), calls(['run_command', { command: 'touch criado' }])]
   const asked = await turn('Use a agenda', ['permission', { reply: 'always' }], ['permission', { reply: 'reject' }])

@@ -28,6 +28,10 @@ export interface HarnessSession extends Session {
   calling: { tool: string; end: AbortController } | null
   trajectory: ReturnType<typeof newTrajectory>
   known: Known
+  /** Its edits of files that it knew: the text before each, the new piece, and the text after it. */
+  edits: [before: string, piece: string, after: string][]
+  /** Places of files that it knows, but whose text its model had no longer as a whole when it was last asked. */
+  cut: Set<string>
 }
 
 export const newSession = (dir: string, modelo: string): HarnessSession => ({
@@ -37,4 +41,6 @@ export const newSession = (dir: string, modelo: string): HarnessSession => ({
   calling: null,
   trajectory: newTrajectory(),
   known: new Map(),
+  edits: [],
+  cut: new Set(),
 })

@@ -1,8 +1,9 @@
 import { beginning } from '../../../../common/text'
 import { editCard, writeCard } from '../../cards'
 import type { Edit } from '../../edit'
+import { BROKEN, failure } from '../../failure'
 import { isOfGit, listFolder, placeIn, readText } from '../../project'
-import { changesOf, hasRead, newPiece, newWhole, writeAll } from '../../writing'
+import { changesOf, hasRead, newPiece, newWhole, type Plan, plain, writeAll } from '../../writing'
 import { LONGEST, nativeTool, text } from './tool'
 
 const LINES = 4000
@@ -30,16 +31,28 @@ export const readFile = nativeTool<{ filePath: string }>({
   },
 })
 
+/** A model writes a file anew from what it has before it of the old text: where that was cut, the rest would be lost. */
+const writtenAnew =
+  (filePath: string, content: string, cut: Set<string>): Plan =>
+  async dir => {
+    const changes = await newWhole(filePath, content)(dir)
+    if (!changes[0].before || !cut.has(placeIn(dir, filePath))) return changes
+    throw failure(
+      BROKEN,
+      `O texto de ${filePath} já não está inteiro nesta conversa, e nada foi feito. Troque só o trecho com edit_file, ou leia o arquivo de novo antes de escrevê-lo.`,
+    )
+  }
+
 export const writeFile = nativeTool<{ filePath: string; content: string }>({
   name: 'write_file',
   plugin: 'file-tools',
   description: 'Cria ou SUBSTITUI um arquivo inteiro. Prefira edit_file para mudanças pequenas.',
   needs: { filePath, content: text('Contenido completo do arquivo') },
-  asks: async ({ filePath, content }, { session: { dir, known } }) =>
-    writeCard(dir, await changesOf(dir, known, newWhole(filePath, content))),
+  asks: async ({ filePath, content }, { session: { dir, known, cut } }) =>
+    writeCard(dir, await changesOf(dir, known, writtenAnew(filePath, content, cut))),
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
-  async run({ filePath, content }, { session: { dir, known } }) {
-    await writeAll(dir, known, newWhole(filePath, content))
+  async run({ filePath, content }, { session: { dir, known, cut } }) {
+    await writeAll(dir, known, writtenAnew(filePath, content, cut))
     return `OK: ${filePath} escrito (${content.length} caracteres).`
   },
 })
@@ -55,8 +68,11 @@ export const editFile = nativeTool<Edit>({
   },
   asks: async (given, { session: { dir, known } }) => editCard(dir, await changesOf(dir, known, newPiece(given))),
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
-  async run(given, { session: { dir, known } }) {
+  async run(given, { session: { dir, known, edits } }) {
+    const place = placeIn(dir, given.filePath)
+    const before = known.get(place)
     await writeAll(dir, known, newPiece(given))
+    if (before !== undefined) edits.push([before, plain(given.newText), known.get(place)!])
     return `OK: trecho substituído em ${given.filePath}.`
   },
 })
