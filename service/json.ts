@@ -43,9 +43,11 @@ const endOfSome = (json: string, begin: number) => {
   let end = -1
   let depth = 0
   goThrough(json, begin, Math.min(begin + PIECE, json.length), (sign, at) => {
-    if (sign === LIST || sign === MAP) depth++
-    else if (sign === COMMA) end = depth ? end : at
-    else if (!depth--) end = at
+    const opens = sign === LIST || sign === MAP
+    // A value of this list ends here, before its comma or before the bracket behind the last one.
+    if (!opens && depth === 0) end = at
+    if (opens) depth++
+    else if (sign !== COMMA) depth--
     return depth < 0
   })
   return end
