@@ -42,7 +42,10 @@ const resting = new Map<string, (() => void)[]>()
 /** Whose work went on last. */
 let last = ''
 
-/** What is for everybody may have no end: somebody else's work goes on in between. */
+/**
+ * How much somebody's work had lately; the least goes on next. Work of the service itself, which is for everybody, comes first,
+ * but never twice in a row while others wait: it may have no end.
+ */
 const dueOf = (name: string) => (name || last ? hadLately(name) : Number.POSITIVE_INFINITY)
 
 /** Goes on with one of them, and serves everybody else before the next: whoever had much lately waits for their own. */
