@@ -42,7 +42,7 @@ const badge = (file: ThreadAttachment) => {
     : html`<span>${icon('check')}${words}</span>`
 }
 
-const state = ({ analysisStatus }: ThreadAttachment) => {
+const analysisMark = ({ analysisStatus }: ThreadAttachment) => {
   if (!analysisStatus) return nothing
   const label = analysisStatus === 'analyzed' ? t('Analisado') : t('Guardado (não analisado)')
   return html`<i class="file-state ${analysisStatus}" role="img" title=${label} aria-label=${label}></i>`
@@ -88,7 +88,7 @@ const row = (thread: Thread) => (file: ThreadAttachment) => {
       class="file-thumb"
       @pointerenter=${(event: PointerEvent) => event.pointerType === 'mouse' && showPreview(event.currentTarget as Element, file)}
       @pointerleave=${hidePreview}
-    >${fileTile(file)}${state(file)}</span>
+    >${fileTile(file)}${analysisMark(file)}</span>
     <div class="grow">
       <span class="cut" title=${name}>${name}</span>
       <div class="fine row file-facts"><b>${t(look.label)}</b><span>${date && readDate(date)}</span></div>
