@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores } from './conversation'
+import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores, toGrid } from './conversation'
 import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
 
@@ -202,6 +202,19 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   const left = await ask('E o fornecedor, o que fazer com ele?')
   expect(left).not.toContain('segundo fornecedor homologado')
   expect(left).not.toContain(lesson.resumo)
+
+  // Only what a thread itself still knows at the service may stay there for a while.
+  await toGrid(page)
+  for (const [title, stays] of Object.entries({ Balanço: 1, Migração: 0, Compras: 0 })) {
+    const card = page.getByRole('article', { name: title, exact: true })
+    await card.getByTitle('Sincronizada: IA na nuvem').waitFor()
+    await card.getByRole('button', { name: 'Arquivar ou excluir' }).click()
+    await card.getByRole('button', { name: 'Excluir permanentemente' }).click()
+    const question = page.getByRole('dialog', { name: `Excluir permanentemente a thread "${title}"?` })
+    await question.waitFor()
+    expect(await question.getByText('só sai da nuvem').count(), title).toBe(stays)
+    await question.getByRole('button', { name: 'Cancelar' }).click()
+  }
 })
 
 test('a document on its way into a base arrives there although the page is reloaded or offline, and a failed one at the second try', async () => {

@@ -9,6 +9,7 @@ import { archiveThread, favourThread, pinThread, removeThread } from '../threads
 import { abrirVinculo, corDoPar } from '../threads/branch'
 import { countOf, countText, dateOf, isWhole, type Listed, listedThreads, shownCode } from '../threads/cards'
 import { synced } from '../threads/kind'
+import { bringThread } from '../threads/load'
 import { continueThread } from '../threads/open'
 import { readDate } from '../threads/thread'
 import { aboutField, folderField, titleField } from './card-fields'
@@ -86,7 +87,15 @@ const deleteThread = async ({ id, title, archived }: Listed) => {
   const text = archived
     ? 'Excluir permanentemente a thread "{titulo}"?\n\nEsta ação não pode ser desfeita. As mensagens e o histórico serão perdidos.'
     : 'Excluir permanentemente a thread "{titulo}"?\n\nEla NÃO está arquivada — você está pulando o arquivo. Esta ação não pode ser desfeita: mensagens, anexos e histórico serão perdidos.'
-  if (await sure(t(text, { titulo: title }), t('Excluir'), true)) await removeThread(id)
+  const thread = await bringThread(id)
+  const learnt =
+    thread &&
+    services.knowledge?.outlives(thread) &&
+    t(
+      'O que ela aprendeu com documentos só sai da nuvem quando todos os seus aparelhos se conectarem, ou após 30 dias.',
+    )
+  const question = [t(text, { titulo: title }), learnt].filter(Boolean).join('\n\n')
+  if (await sure(question, t('Excluir'), true)) await removeThread(id)
 }
 
 const deleteButton = (thread: Listed) =>

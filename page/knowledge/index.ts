@@ -39,6 +39,12 @@ const knowledge = {
   kbActiveProjectId,
   consultarGrafoLocal,
   stopAnalyses,
+  /**
+   * Whether the service keeps what a thread learnt beyond its deletion: until no device can bring the thread back. What was
+   * learnt on the device leaves no card.
+   */
+  outlives: ({ syncId, messages }: Thread) =>
+    !!syncId && messages.some(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread'),
   /** What a deleted thread learnt goes with it, from this device and from the service: its kind may have changed meanwhile. */
   async forgetThread(thread: Thread, { here, there }: { here: boolean; there: boolean }) {
     const threadId = knowledgeId(thread)
