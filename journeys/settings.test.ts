@@ -140,10 +140,19 @@ test('erasing everything: not without the cloud, not by a slip, and never a Vaul
   await home.setOffline(false)
   await leave(desk)
 
+  await desk.getByRole('button', { name: 'Configurações' }).click()
+  await desk.getByRole('tab', { name: 'Base de Conhecimento' }).click()
+  await answer(desk, 'Novo projeto de conhecimento')
+  await desk.getByLabel('Nome do novo projeto:').last().fill('Virada')
+  await answer(desk, 'Salvar')
+  await desk.getByRole('listitem').getByText('Virada').waitFor()
+  await leave(desk)
+
   const erase = async (typed: string) => {
     await press(desk, 'Apagar todos os dados')
     // The cloud is asked first, and a connection that was lost takes its time to come back.
-    await desk.getByRole('dialog', { name: /^APAGAR/ }).waitFor({ timeout: 40_000 })
+    const question = desk.getByRole('dialog', { name: /^APAGAR/ })
+    await question.getByText('Seus projetos de conhecimento também permanecem').waitFor({ timeout: 40_000 })
     await answer(desk, 'Apagar todos os dados')
     await desk.getByLabel('Para confirmar, digite APAGAR (em maiúsculas):').last().fill(typed)
     await answer(desk, 'Salvar')

@@ -111,7 +111,10 @@ const wipe = async () => {
         'APAGAR TODOS OS DADOS da conta "{email}"?\n\nIsso remove todas as threads, projetos e anexos da conta neste aparelho.\n\nNão há como desfazer. Sua conta de login permanece.',
         { email },
       )
-  if (!(await sure(question, t('Apagar todos os dados'), true))) return
+  const stays =
+    state.kbProjects.some(({ isOwn }) => isOwn) &&
+    t('Seus projetos de conhecimento também permanecem: apague-os nestas configurações, em Base de Conhecimento.')
+  if (!(await sure([question, stays].filter(Boolean).join('\n\n'), t('Apagar todos os dados'), true))) return
   if ((await vxPrompt(t('Para confirmar, digite APAGAR (em maiúsculas):'))) !== 'APAGAR') {
     return void tell(t('Cancelado — nada foi apagado.'))
   }
