@@ -83,7 +83,10 @@ test('a linked folder is shown, read by the model and written to', async () => {
   )
   expect(read).toContainEqual(expect.stringContaining('```md\nBem-vindos à padaria da Lúcia\n```'))
 
-  await applyTo('textos/título.md')
+  await applyTo(' ')
+  await page.getByText('Preencha este campo.').waitFor()
+  await page.keyboard.type('textos/título.md')
+  await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
   await conversation(page).getByText('Alterações salvas em textos/título.md').waitFor()
   await panel.getByText('título.md').waitFor()

@@ -206,11 +206,16 @@ export const sure = async (text: string, yes = t('Continuar'), danger = false, a
     ],
   })))
 
-/** Asks for one line of text; null when the person leaves without an answer. */
+/** Asks for one line of text, and goes on asking while nothing stands there; null when the person leaves without an answer. */
 export const vxPrompt = (label: string, value = '') =>
   openQuestion<string>(answer => {
+    let isMissing = false
     const save = (event: Event) => {
-      answer((event.currentTarget as HTMLFormElement).querySelector('input')!.value)
+      const field = (event.currentTarget as HTMLFormElement).querySelector('input')!
+      if (field.value.trim()) return answer(field.value)
+      isMissing = true
+      field.focus()
+      redraw()
     }
     const id = `ask-${last + 1}`
     const { title, body: note } = said(label)
@@ -220,6 +225,7 @@ export const vxPrompt = (label: string, value = '') =>
       body: () => html`${note?.()}
         <form id=${id} @submit=${save}>
           <input class="field" autofocus autocomplete="off" aria-label=${title} .defaultValue=${value} />
+          ${isMissing ? html`<p class="says-bad" role="alert">Preencha este campo.</p>` : ''}
         </form>`,
       footer: () => formButtons(answer, id),
     }
