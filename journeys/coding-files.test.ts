@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { OURS } from './coder'
-import { ana, newStory } from './kit'
+import { ana, newGate, newStory } from './kit'
 import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, newComputer } from './window'
 
@@ -222,6 +222,28 @@ test('Ctrl+C copies a chosen text, or else stops the command, and a reload leave
   await page.locator('#codeTermInput').click()
   await page.keyboard.press('Control+c')
   await stopped.waitFor()
+
+  // What waits runs as soon as it can, also when that comes while the page is away.
+  await run('until [ -e um ]; do sleep 0.1; done; touch fim')
+  await run('until [ -e dois ]; do sleep 0.1; done; echo segundo')
+  await run('echo terceiro')
+  await page.locator('#codeTermInput').fill('rm um dois fim')
+  const away = newGate()
+  await page.route('**/*.js', route => away.opened.then(() => route.continue()))
+  const reloaded = page.reload()
+  await page.waitForRequest('**/*.js')
+  put('um', '')
+  await expect.poll(() => existsSync(join(shop, 'fim'))).toBe(true)
+  away.open()
+  await reloaded
+  await output.getByText('$ until [ -e dois ]').waitFor()
+  expect(await page.locator('#codeTermInput').inputValue()).toBe('rm um dois fim')
+  await page.reload()
+  await page.getByPlaceholder('1 na fila').waitFor()
+  put('dois', '')
+  await output.getByText('terceiro', { exact: true }).waitFor()
+  expect(await output.innerText()).toMatch(/\ssegundo\s+\[concluído\]\s+\$ echo terceiro\s+terceiro\s/)
+  await page.locator('#codeTermInput').press('Enter')
 
   // Of a long output the latest lines show.
   const showsEnd = () =>

@@ -1,4 +1,5 @@
 import { COMMAND_RUNS, type TerminalChunk, type TerminalEnd } from '../../../common/desktop'
+import { parsed } from '../../../common/json'
 import './terminal.css'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { ref } from 'lit-html/directives/ref.js'
@@ -21,6 +22,8 @@ import { codeTermEscrever, inLines, type Piece } from './output'
 
 /** A reload closes nothing. */
 const open = inTab('vx_code_term')
+/** What a reload finds written there, as JSON: whose it is, what was being typed, and what waits. */
+const written = inTab('vx_code_term_escrito')
 
 /** Runs one command at a time, in the folder of the project that shows. */
 const term = ownState('codeTerm', () => ({
@@ -72,10 +75,31 @@ const take = (news: TerminalChunk | TerminalEnd) => {
   if (hadLeft) write(pasta, `[${t(LEFT)}]\n`, 'erro')
 }
 onTermData(take)
+
+/** Runs what waits for the end of a command. Whoever stops that one stops what was to follow it. */
+const goOn = ({ pasta, codigo }: TerminalEnd) => {
+  const [next, ...waiting] = codigo === -2 ? [] : term.fila
+  term.fila = waiting
+  if (next) void run(next, pasta)
+}
+
 // All that came before the answer is in it, too.
 void termSaid().then(said => {
   term.saidas.clear()
   said.forEach(take)
+  const { userId, ...left } = parsed<{ userId: unknown }>(written.get()) ?? {}
+  // Nothing runs twice.
+  written.set('')
+  if (userId === state.currentUser?.userId) Object.assign(term, left)
+  // The end that they wait for may have come while the page was away.
+  const last = said.at(-1)
+  if (last && 'codigo' in last) goOn(last)
+  redraw()
+  // Until here, a page that is left has nothing newer to keep.
+  addEventListener('pagehide', () => {
+    const { comando, fila } = term
+    written.set(JSON.stringify({ userId: state.currentUser?.userId, comando, fila }))
+  })
 })
 
 onTermEnd(end => {
@@ -84,12 +108,7 @@ onTermEnd(end => {
   announce(`Terminal: ${endOf(codigo)}`)
   // The button that stops has gone, and may have had the focus.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
-  const waiting = term.fila.splice(0)
-  // Whoever stops a command stops what was to follow it.
-  if (waiting.length && codigo !== -2) {
-    term.fila = waiting.slice(1)
-    void run(waiting[0], pasta)
-  }
+  goOn(end)
   const project = state.codeProjetos.get(pasta)
   if (project) filesChange.tell(project)
 })
