@@ -85,6 +85,11 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await said('Estou no').waitFor()
   for (const text of ['Um', 'Dois']) await ask(text)
   await page.locator('#codePrompt').fill('Rascunho da loja')
+  // So many others were opened since.
+  await page.evaluate(() => {
+    const others = Array.from({ length: 10 }, (_, at) => `/outra/${at}`)
+    localStorage.setItem('vx_code_recentes', JSON.stringify(others))
+  })
   // An agent works there: the window asks before it closes.
   const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })])
   await question.accept()

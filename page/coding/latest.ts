@@ -3,19 +3,20 @@ import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
 
 /** A list of texts that this device keeps under a key: what was used last comes first, and stands there once. */
-export const latest = (key: string, most: number) => {
+export const latest = (key: string, most = Infinity) => {
   const all = (): string[] => {
     const list = parsed(kept(key))
     return Array.isArray(list) ? list.filter(one => typeof one === 'string') : []
   }
   const without = (text: string) => all().filter(one => one !== text)
-  const store = (list: string[]) => {
+  const set = (list: string[]) => {
     keep(key, JSON.stringify(list.slice(0, most)))
     redraw()
   }
   return {
     all,
-    add: (text: string) => store([text, ...without(text)]),
-    remove: (text: string) => store(without(text)),
+    set,
+    add: (text: string) => set([text, ...without(text)]),
+    remove: (text: string) => set(without(text)),
   }
 }

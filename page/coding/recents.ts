@@ -1,7 +1,7 @@
 import { nameOf, names } from '../workspace/paths'
 import { latest } from './latest'
 
-const recents = latest('vx_code_recentes', 10)
+const recents = latest('vx_code_recentes')
 
 /** The folders that were opened on this device, the latest first. */
 export const codeLerRecentes = recents.all
@@ -9,6 +9,12 @@ export const codeLerRecentes = recents.all
 export const codeGuardarRecente = recents.add
 
 export const codeEsquecerRecente = recents.remove
+
+/** Beside the ten latest, only those stay in the list that hold something of the person's, and all of these. */
+export const codePodarRecentes = (held: string[]) => {
+  const all = recents.all()
+  recents.set([...new Set([...all.slice(0, 10), ...all.filter(folder => held.includes(folder)), ...held])])
+}
 
 /** A folder's own name. */
 export const codeNomeCurto = nameOf

@@ -27,7 +27,8 @@ interface Home {
 }
 const homes = new WeakMap<CodeProjectState, Home>()
 
-const keyOf = (pasta: string) => `${storageKey('pendrel-code')}/${pasta}\n`
+const root = () => `${storageKey('pendrel-code')}/`
+const keyOf = (pasta: string) => `${root()}${pasta}\n`
 
 const homeOf = (project: CodeProjectState) => {
   const home = homes.get(project) ?? { key: keyOf(project.pasta), head: '', records: new Map() }
@@ -138,6 +139,21 @@ export const readProject = async (pasta: string): Promise<CodeProjectState | nul
   for (const file of unsaved) records.set(file.caminho, Object.values(file))
   bringUnsaved(project, unsaved)
   return project
+}
+
+/** The folders of all projects that would be missed, for what `holdingsOf` tells of an open one. */
+export const heldFolders = async () => {
+  await keepProjects()
+  const { length: from } = root()
+  const { keys } = await storage.list(root())
+  // Of the messages, which are many, the head tells the number.
+  const places = keys.filter(key => /\n(\/|$)/.test(key))
+  const values = await storage.read(places)
+  const held = places.filter((place, at) => {
+    const { length, fila, texto, rascunhos, caminho } = parsed<Partial<Head & Unsaved>>(place, values[at]!) ?? {}
+    return length || fila?.length || texto?.trim() || rascunhos?.length || caminho
+  })
+  return [...new Set(held.map(place => place.slice(from, place.indexOf('\n'))))]
 }
 
 /** Deletes all that is kept of a folder's project, which isn't open any more. */

@@ -18,7 +18,8 @@ import { codeEscolherPasta, codeMudarPasta } from './open'
 import { knowledgePick, modelPick } from './picks'
 import { activeProject, type CodeProjectState, isBusy } from './project'
 import { projectsList } from './projects-list'
-import { codeNomeCurto } from './recents'
+import { codeNomeCurto, codePodarRecentes } from './recents'
+import { heldFolders } from './record'
 import { codeIniciarSessao } from './session'
 import { statusOf } from './status'
 import { terminal, terminalButton } from './terminal/terminal'
@@ -130,6 +131,7 @@ screens.add({
   side: () => [watchedList(), projectsList(), projectFiles()],
   top,
   main,
+  enter: () => void heldFolders().then(codePodarRecentes),
   // Whoever comes back begins with their own.
   leave() {
     state.codeAssistido = null
