@@ -1,5 +1,6 @@
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
+import { newThread } from './conversation'
 import {
   ana,
   bruno,
@@ -189,4 +190,47 @@ test('whoever stops watching has their own project back, and so has everybody wh
   await host.page.getByRole('dialog').last().getByRole('button', { name: 'Encerrar', exact: true }).click()
   await said(colleague, 'Pronto.').waitFor()
   expect(await page.getByRole('button', { name: 'Assistir CO-OP' }).count()).toBe(0)
+})
+
+test('those who are in a thread with somebody see their agents once that person says so, and not a moment longer', async () => {
+  const button = ({ page }: Coder, name: string) => page.getByRole('button', { name, exact: true })
+  const openCode = ({ page }: Coder) => page.getByRole('button', { name: OURS }).click()
+  for (const { page } of [host, colleague]) await page.getByRole('banner').getByTitle('Fechar').click()
+  await newThread(host.page, 'Mudança da loja')
+  await button(host, 'Co-Op: colaborar nesta thread').click()
+  await button(host, 'Iniciar nova sessão CO-OP').click()
+  const field = host.page.locator('#shareLinkInput')
+  await expect.poll(() => field.inputValue()).toMatch(/^\w{8}$/)
+  const code = await field.inputValue()
+  await host.page.keyboard.press('Escape')
+  await button(host, 'Voltar').click()
+  await openCode(host)
+  await host.page.locator('#codeCoopBtn').click()
+  await host.page.getByRole('dialog').getByText('Mudança da loja').waitFor()
+  await button(host, 'Mostrar à sala').click()
+
+  // Whoever comes by then is in the thread all the same.
+  await colleague.page.getByTitle('Entrar em sala CO-OP').click()
+  await colleague.page.getByPlaceholder('Ex.: ABC12345').fill(code)
+  await colleague.page.keyboard.press('Enter')
+  await colleague.page.locator('#coopPresenceBar').waitFor()
+  await button(colleague, 'Voltar').click()
+  await openCode(colleague)
+  await button(colleague, 'Assistir CO-OP').click()
+  plans.Conte = [says('Para todos.')]
+  await host.ask('Conte')
+  await said(colleague, 'Para todos.').waitFor()
+  await host.idle()
+  await colleague.ask('Conte mais')
+  await suggestions().getByText('Conte mais').waitFor()
+
+  await button(host, 'Não mostrar mais seus agentes à sala').click()
+  await colleague.page.getByText('O anfitrião não mostra mais o que os agentes dele fazem.').waitFor()
+  plans.Segredo = [says('Só para mim.')]
+  await host.ask('Segredo')
+  await said(host, 'Só para mim.').waitFor()
+  await host.idle()
+  await said(colleague, 'Pronto.').waitFor()
+  expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
+  expect(heard).not.toContain('Só para mim.')
 })

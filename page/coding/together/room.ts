@@ -2,7 +2,8 @@ import './together.css'
 import { coopStartCodeSession } from '../../coop/room/control'
 import { openShareModalSemThread } from '../../coop/room/dialog'
 import type { Room } from '../../coop/room/room'
-import { coopIsHost, coopRealtimeAvailable, type Session } from '../../coop/room/session'
+import { type CoopSession, coopIsHost, coopRealtimeAvailable, isOnThread, type Session } from '../../coop/room/session'
+import { sure } from '../../kernel/dialog'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
@@ -10,7 +11,15 @@ import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { worksPrivately } from '../motor'
 import { codeNomeCurto } from '../recents'
-import { dropSuggestion, followSuggestions, ownRoom, showAgents, suggestions, takeSuggestion } from './share'
+import {
+  dropSuggestion,
+  followSuggestions,
+  ownRoom,
+  showAgents,
+  showInThread,
+  suggestions,
+  takeSuggestion,
+} from './share'
 import { codeAssistirSessao } from './watch'
 
 /** This window is in a room about code: its host is watched there, and everybody else watches. */
@@ -24,11 +33,25 @@ export const codeSalaAberta = (session: Session, room: Room) => {
 const UNSEEN = 'No canal privado nada é compartilhado: colegas não veriam o que o agente faz.'
 const isUnseen = () => state.codeUsandoLocal || worksPrivately(state.codePasta)
 
+/** Asks the host whether those who are in a thread with them shall see their agents, too. */
+const offerToThread = async (session: CoopSession) => {
+  const question = [
+    t('Mostrar seus agentes de código à sala da thread "{titulo}"?', { titulo: session.thread.title }),
+    t('Quem está na sala vê o que o agente faz em todos os seus projetos, também nos que você abrir depois.'),
+    t('Para ver, seus colegas clicam em "Assistir CO-OP" na tela de código.'),
+  ]
+  if ((await sure(question.join('\n\n'), t('Mostrar à sala'))) && state.coopSession === session) {
+    showInThread(session, true)
+  }
+}
+
 /** Opens a room for colleagues to watch the agent, or shows the one that is open. */
 const codeCoopConvidar = async () => {
   const { coopSession: session, codePasta: folder } = state
   if (session && !session.thread) return openShareModalSemThread()
+  if (session && ownRoom()) return showInThread(session, false)
   if (isUnseen()) return coopToast(t(UNSEEN))
+  if (isOnThread(session) && session.room && coopIsHost()) return offerToThread(session)
   if (session) {
     return coopToast(t('Você já está numa sessão CO-OP de chat. Encerre-a antes de iniciar uma de código.'))
   }
@@ -43,10 +66,16 @@ const codeCoopConvidar = async () => {
 export const coopButtons = () => {
   const { coopSession: session, codeAssistido: watched } = state
   if (watched) return nothing
-  const title = t(isUnseen() ? UNSEEN : 'Convidar um colega para acompanhar esta sessão de código (CO-OP)')
+  const title = t(
+    session?.thread && ownRoom()
+      ? 'Não mostrar mais seus agentes à sala'
+      : isUnseen()
+        ? UNSEEN
+        : 'Convidar um colega para acompanhar esta sessão de código (CO-OP)',
+  )
   return html`
     ${
-      session && !session.thread && !coopIsHost()
+      session?.meta.code && !coopIsHost()
         ? html`<button
             class="btn small"
             id="codeAssistirBtn"

@@ -3,7 +3,7 @@ import { printOf } from '../../../common/print'
 import { undisguised } from '../../../common/text'
 import { agentsShown } from '../../coop/guests/tab'
 import type { Room } from '../../coop/room/room'
-import { coopIsHost, coopParticipant } from '../../coop/room/session'
+import { coopIsHost, coopParticipant, type Session } from '../../coop/room/session'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -29,9 +29,18 @@ interface Suggestion {
 
 export const suggestions = ownState('codeSugestoes', () => ({ all: [] as Suggestion[] }))
 
+declare module '../../coop/room/session' {
+  interface Session {
+    /** In the room of a thread: whether its host has chosen that it sees their agents, too. */
+    showsAgents?: boolean
+  }
+}
+
 const hostedRoom = () => {
-  const { coopSession: session } = state
-  return session?.room && !session.thread && !session.room.ended && coopIsHost() ? session.room : null
+  const { room, thread, meta, showsAgents } = state.coopSession ?? {}
+  // Whoever leads a thread's room again after somebody else has yet to choose anew.
+  const isShown = !thread || (showsAgents && meta?.code)
+  return room && isShown && !room.ended && coopIsHost() ? room : null
 }
 
 /** The room in which colleagues watch the agents of this window. On the private channel nobody does. */
@@ -263,4 +272,22 @@ export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
       suggestions.all = []
     },
   )
+}
+
+/** Shows the agents in the room of a thread as well, or no longer. */
+export const showInThread = (session: Session, shows: boolean) => {
+  const room = session.room!
+  const isFirst = session.showsAgents === undefined
+  session.showsAgents = shows
+  if (shows) {
+    session.meta.code = true
+    room.write({ 'meta/code': true }).catch(warn)
+    if (isFirst) followSuggestions(room)
+    showAgents(room)
+  } else {
+    forget()
+    parts.delete(room)
+    room.write({ 'code/session': null, 'code/events': null, 'meta/code': null }).catch(warn)
+  }
+  redraw()
 }

@@ -67,6 +67,8 @@ interface Watching {
   shown: Watched
   /** They have chosen it. */
   isChosen: boolean
+  /** What ends that this window hears of it. */
+  ends: (() => void)[]
 }
 
 /** Null until somebody looks at it. */
@@ -108,9 +110,9 @@ const showFirst = (watching: Watching) => {
 
 const begin = (room: Room) => {
   const shown = newWatched(room)
-  const begun: Watching = { projects: new Map(), sessions: new Map(), first: shown, shown, isChosen: false }
+  const begun: Watching = { projects: new Map(), sessions: new Map(), first: shown, shown, isChosen: false, ends: [] }
   const { live, at } = room
-  room.onEnd.push(
+  begun.ends.push(
     // The names come before the events.
     live.onValue(at('code/session/projects'), told => {
       takeProjects(room, begun, told.val())
@@ -121,25 +123,33 @@ const begin = (room: Room) => {
       showFirst(begun)
       redraw()
     }),
-    codeSairDoViewer,
+    // In a thread's room, the host may stop it at any time.
+    live.onValue(at('meta/code'), told => {
+      if (told.val() || room.ended) return
+      codeSairDoViewer()
+      coopToast(t('O anfitrião não mostra mais o que os agentes dele fazem.'))
+    }),
   )
+  room.onEnd.push(codeSairDoViewer)
   return begun
 }
 
 /** Shows the host's work in the place of the own projects, which go on. */
 export const codeAssistirSessao = () => {
-  const { room, thread } = state.coopSession ?? {}
-  if (!room || thread) return coopToast(t('Entre numa sala CO-OP primeiro.'))
+  const { room, meta } = state.coopSession ?? {}
+  if (!room || !meta?.code) return coopToast(t('Entre numa sala CO-OP primeiro.'))
   watching ??= begin(room)
   state.codeAssistido = watching.shown
   showScreen('code')
 }
 
 const codeSairDoViewer = () => {
+  for (const end of watching?.ends ?? []) end()
   watching = null
   if (!state.codeAssistido) return
   state.codeAssistido = null
   if (!activeProject()) showScreen('grid')
+  redraw()
 }
 
 const choose = (project: Watched) => {

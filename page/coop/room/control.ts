@@ -243,10 +243,13 @@ const aboutCode = (sala: string) =>
     { sala },
   )
 
-const newCopy = (code: string, { threadTitle, code: isCode }: RoomMeta) => {
+/** Whether a room is for code alone. That of a thread has its kind, also while its host shows their agents there. */
+const isForCode = ({ code, threadKind }: RoomMeta) => code === true && !threadKind
+
+const newCopy = (code: string, meta: RoomMeta) => {
   const thread = makeThread({
-    messages: isCode ? [{ mid: 'greeting', role: 'ai', greeting: true, content: aboutCode(code) }] : [],
-    title: threadTitle || `${t('Sessão CO-OP')} ${code}`,
+    messages: isForCode(meta) ? [{ mid: 'greeting', role: 'ai', greeting: true, content: aboutCode(code) }] : [],
+    title: meta.threadTitle || `${t('Sessão CO-OP')} ${code}`,
     // The room's host named it.
     givenTitle: undefined,
     desc: t('Sessão colaborativa (convidado)'),
@@ -291,7 +294,7 @@ const placeIn = async (room: Room) => {
 }
 
 /** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
-const isWatched = ({ code }: RoomMeta) => code === true && edition.isDesktop
+const isWatched = (meta: RoomMeta) => isForCode(meta) && edition.isDesktop
 
 /** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. `taken` runs once it takes this person. */
 export const coopJoinSession = (code: string, taken?: () => unknown) => go({ code, end: join(code, taken) })
@@ -323,7 +326,8 @@ const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
     const entered = isCode
       ? t('Você entrou na sessão de código {sala}', { sala: code })
       : t('Você entrou na sala {sala}.', { sala: code })
-    const elsewhere = meta.code && !isCode && t('O módulo de código está disponível no aplicativo para computador.')
+    const elsewhere =
+      isForCode(meta) && !isCode && t('O módulo de código está disponível no aplicativo para computador.')
     coopToast(elsewhere ? `${entered} ${elsewhere}` : entered)
     redraw()
     return true

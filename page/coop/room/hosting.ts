@@ -19,6 +19,8 @@ const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
   await room!
     .write({ 'meta/next': null, ...(agrees && lead) })
     .catch(error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })))
+  // In a thread's room, the host before them showed agents of their own.
+  if (agrees && meta.code && meta.threadKind) await room!.write({ 'meta/code': null }).catch(() => {}) // Somebody else leads it.
 }
 
 /** Takes somebody out of the room, who doesn't come back under its code with the same account. */
