@@ -4,10 +4,17 @@ import { dirname } from 'node:path'
 import { newLine } from '../../common/line'
 import { type Edit, edited, inFormOf } from './edit'
 import { failure } from './failure'
-import { placeIn, presentText, writeWhole } from './project'
+import { placeIn, presentText, readWhole, writeWhole } from './project'
 
-/** What an agent has last read or written of each file as a whole, by the files' places. */
-export type Known = Map<string, string>
+/** A file as it was when an agent last looked into it or wrote there. */
+interface Seen {
+  text: string
+  /** The agent got only a part of that. */
+  isPart: boolean
+}
+
+/** What an agent has seen of the files, by their places. */
+export type Known = Map<string, Seen>
 
 /** What becomes of a file, and of what that was made. */
 export interface Change {
@@ -49,8 +56,16 @@ export const plain = (text: string) =>
     .replaceAll(/\r\n?/g, '\n')
     .trimEnd()
 
-/** An agent has read a file. What it got of a longer one is never all that this holds. */
-export const hasRead = (known: Known, place: string, text: string) => known.set(place, plain(text))
+/** An agent was shown a file, or a part of it. */
+export const hasRead = async (project: string, known: Known, filePath: string, shown: string) => {
+  // What can't be read as a whole, no agent can write anew or delete.
+  const text = await readWhole(project, filePath).then(plain, () => null)
+  if (text === null) return
+  const place = placeIn(project, filePath)
+  const isPart = plain(shown) !== text
+  // Of a file that it had as a whole, a part doesn't tell what else has changed.
+  if (!isPart || known.get(place)?.isPart !== false) known.set(place, { text, isPart })
+}
 
 const otherThan = (filePath: string) =>
   failure(
@@ -62,10 +77,10 @@ const otherThan = (filePath: string) =>
 export const changesOf = async (project: string, known: Known, plan: Plan) => {
   const changes = await plan(project)
   for (const { filePath, before, after, isWhole } of changes) {
-    const read = known.get(placeIn(project, filePath))
-    if (!before || read === plain(before)) continue
+    const seen = known.get(placeIn(project, filePath))
+    if (!before || (seen?.text === plain(before) && !(isWhole && seen.isPart))) continue
     // What nobody has looked into may go, but not what has changed since.
-    if (isWhole || (after === null && read !== undefined)) throw otherThan(filePath)
+    if (isWhole || (after === null && seen)) throw otherThan(filePath)
   }
   return changes
 }
@@ -80,13 +95,13 @@ const write = async (project: string, known: Known, { filePath, before, after, m
     await check()
     return rm(place)
   }
-  const isKnown = !before || known.get(place) === plain(before)
+  const seen = before ? known.get(place) : { text: '', isPart: false }
   await writeWhole(project, filePath, after, check)
   if (movesTo) {
     await mkdir(dirname(target), { recursive: true })
     await rename(place, target)
   }
-  if (isKnown) known.set(target, plain(after))
+  if (seen) known.set(target, seen.text === plain(before) ? { ...seen, text: plain(after) } : seen)
 }
 
 /** Agents and people write to projects one after the other. */

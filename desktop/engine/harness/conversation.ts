@@ -140,12 +140,12 @@ const toldBy = (entry: Entry): unknown[] => {
   return calls.flatMap(call => Object.values(argumentsOf(call.function.arguments) ?? {}))
 }
 
-/** The files that an agent knows and whose text isn't all there: neither as it is, nor as an older one with its edits. */
+/** The files that an agent had as a whole and whose text isn't all there: neither as it is, nor as an older one with its edits. */
 const cutIn = (history: Entry[], { known, edits }: HarnessSession) => {
   const told = history.flatMap(toldBy).filter(text => typeof text === 'string')
   const texts = new Set(told.map(plain))
   for (const [before, piece, after] of edits) if (texts.has(before) && texts.has(piece)) texts.add(after)
-  return new Set([...known.keys()].filter(place => !texts.has(known.get(place)!)))
+  return new Set([...known].flatMap(([place, { text, isPart }]) => (isPart || texts.has(text) ? [] : place)))
 }
 
 /** The messages of a request to a model. Which files they cut, the session notes. */

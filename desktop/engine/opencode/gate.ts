@@ -28,8 +28,6 @@ export const doneArgs = (done: string) => ({ done, filePath: '', patchText: '' }
 export interface Shown {
   path: string
   text: string
-  lineStart: number
-  truncated: boolean
 }
 
 /** What the program tells a model of its earlier calls. */
@@ -118,7 +116,7 @@ const plugin = async ({ directory }: { directory: string }) => {
 export const openGate = async (
   models: Models,
   judge: (call: Brought) => Promise<Verdict>,
-  hasShown: (sessionID: string, shown: Shown) => void,
+  hasShown: (sessionID: string, shown: Shown) => unknown,
 ) => {
   const key = `vlk_${randomUUID()}`
   const guarded = new Set<string | null>()
@@ -141,7 +139,7 @@ export const openGate = async (
       JSON.parse(body)
     if ('guides' in asked) {
       guarded.add(realPath(asked.directory))
-      if (asked.display) hasShown(asked.sessionID, asked.display)
+      if (asked.display) await hasShown(asked.sessionID, asked.display)
       return response.end(JSON.stringify({ told: await toldBy(asked.directory, asked.guides) }))
     }
     const pulse = setInterval(() => response.write(' '), PULSE)

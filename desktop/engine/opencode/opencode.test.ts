@@ -1,6 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -373,6 +374,26 @@ describe.runIf(findOpencode())('the outside program', async () => {
     )
     expect(told).toEqual([...files, files[0], files[1]].map((file, at) => [at < 3 ? 'edit' : 'delete', file]))
     expect(events.filter(({ type }) => type === 'session.next.tool.success')).toHaveLength(4)
+  })
+
+  test('a long file goes only as it was when the agent was shown its beginning', async () => {
+    session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
+    const files = ['mudado', 'igual'].map(name => join(project, name))
+    for (const file of files) writeFileSync(file, 'linha\n'.repeat(3000))
+    const patch = ['*** Begin Patch', '*** Delete File: NOME', '*** End Patch'].join('\n')
+    script = [
+      calls(...files.map((filePath): [string, object] => ['read', { filePath }])),
+      asked => {
+        appendFileSync(files[0], 'da pessoa')
+        calls(...files.map((file): [string, object] => ['apply_patch', { patchText: patch.replace('NOME', file) }]))(
+          asked,
+        )
+      },
+    ]
+    await post('/api/access', { mode: 'full' })
+    await prompt('Apague')
+    await next('session.idle')
+    expect(files.map(file => existsSync(file))).toEqual([true, false])
   })
 
   test('a command whose time is over isn’t told as one that left something behind', async () => {

@@ -1,8 +1,8 @@
-import { readFileSync, symlinkSync } from 'node:fs'
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newProject } from '../../fixture'
-import { writeAll } from '../writing'
+import { hasRead, type Known, writeAll } from '../writing'
 import { newPatch } from './patch'
 
 const TEXT = 'a {\n  um\n  fim\n}\n\nb {\n  um\n  fim\n}\n'
@@ -44,3 +44,23 @@ test.each(['*** Delete File: b.txt', '*** Update File: b.txt\n*** Move to: c.txt
     expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('um')
   },
 )
+
+test.each([
+  ['all', TEXT, 'a.txt'],
+  ['a part', 'b {', 'a.txt'],
+  ['a part', 'b {', 'c.txt'],
+])('a file of which an agent read %s goes only as it was then: %j, %s', async (_, shown, name) => {
+  const { project } = newProject({ 'a.txt': TEXT })
+  const known: Known = new Map()
+  const patch = (text: string) => writeAll(project, known, newPatch(text))
+  const place = join(project, name)
+  await hasRead(project, known, 'a.txt', shown)
+  writeFileSync(join(project, 'a.txt'), `${TEXT}da pessoa`)
+  if (name !== 'a.txt') await patch(`*** Update File: a.txt\n*** Move to: ${name}`)
+  await expect(patch(`*** Delete File: ${name}`)).rejects.toThrow('não é como você o leu')
+  expect(readFileSync(place, 'utf8')).toBe(`${TEXT}da pessoa`)
+  await hasRead(project, known, name, `${shown}da pessoa`)
+  await patch(`*** Update File: ${name}\n-b {\n+c {`)
+  await patch(`*** Delete File: ${name}`)
+  expect(existsSync(place)).toBe(false)
+})

@@ -55,6 +55,7 @@ export const runOpencode = async (
   const sessions = new Map<string, OutsideSession>()
   /** Sessions of the helpers that an agent calls, with those that they work for. */
   const helpers = new Map<string, string>()
+  const sessionOf = (id: string) => sessions.get(helpers.get(id) ?? id)
   /** What each of them knows of the files, helpers too. */
   const memories = new Map<string, Known>()
   const knownTo = (id: string) => memories.get(id) ?? memories.set(id, new Map()).get(id)!
@@ -128,7 +129,7 @@ export const runOpencode = async (
     return { args: { url: gate.lend(await web.open(`${args.url}`, session.turn.signal, allowNext)) } }
   }
   const judge = async ({ sessionID, callID, tool, args }: Brought): Promise<Verdict> => {
-    const session = sessions.get(helpers.get(sessionID) ?? sessionID)
+    const session = sessionOf(sessionID)
     if (!session || session.state === 'idle') return { refused: INTERRUPTED.message }
     const key = callKey(sessionID, callID)
     // A call takes a shorter way than the words that announce it. It doesn't wait for them for ever.
@@ -152,8 +153,9 @@ export const runOpencode = async (
     }
   }
 
-  const hasShown = (sessionID: string, { path, text, lineStart, truncated }: Shown) => {
-    if (lineStart === 1 && !truncated) hasRead(knownTo(sessionID), realPath(path) ?? path, text)
+  const hasShown = async (sessionID: string, { path, text }: Shown) => {
+    const session = sessionOf(sessionID)
+    if (session) await hasRead(session.dir, knownTo(sessionID), path, text)
   }
 
   const web = openWeb()
@@ -206,7 +208,7 @@ export const runOpencode = async (
     if (type === 'session.created' && info?.parentID) {
       helpers.set(info.id, helpers.get(info.parentID) ?? info.parentID)
     }
-    const session = sessions.get(helpers.get(sessionID) ?? sessionID)
+    const session = sessionOf(sessionID)
     if (!session) return
     const { callID, state } = part ?? {}
     const key = callKey(sessionID, callID)

@@ -26,7 +26,7 @@ export const readFile = nativeTool<{ filePath: string }>({
           ? '\n[resultado truncado]'
           : ''
     const shown = lines.slice(0, LINES).join('\n') + end
-    hasRead(session.known, placeIn(session.dir, filePath), shown)
+    await hasRead(session.dir, session.known, filePath, shown)
     return shown
   },
 })
@@ -70,9 +70,9 @@ export const editFile = nativeTool<Edit>({
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
   async run(given, { session: { dir, known, edits } }) {
     const place = placeIn(dir, given.filePath)
-    const before = known.get(place)
+    const before = known.get(place)?.text
     await writeAll(dir, known, newPiece(given))
-    if (before !== undefined) edits.push([before, plain(given.newText), known.get(place)!])
+    if (before !== undefined) edits.push([before, plain(given.newText), known.get(place)!.text])
     return `OK: trecho substituído em ${given.filePath}.`
   },
 })
