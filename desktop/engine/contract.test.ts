@@ -607,6 +607,20 @@ describe.each(kinds)('$name', kind => {
     expect(questions().at(-1)!.body.model).toBe('modelo-b')
   })
 
+  test('an API that drops the connection before its first word is asked again', async () => {
+    const drops = (said: (asked: Asked) => void) => (asked: Asked) => {
+      said(asked)
+      asked.breakOff()
+    }
+    script = [drops(() => {}), drops(asked => asked.raw(': já vai\n\n')), says('Cheguei.')]
+    // The outside program takes thoughts for an answer.
+    if (kind.name === 'harness') script.unshift(drops(asked => asked.think('Hum.')))
+    await prompt('Venha')
+    expect(await next('session.next.text.ended')).toMatchObject({ text: 'Cheguei.' })
+    await next('session.idle')
+    expect(types()).not.toContain('session.error')
+  })
+
   test.each([
     ['<think>Ele quer um gato.</think>Miau.', ['Miau.']],
     // What passed for the answer until then is taken back.

@@ -24,7 +24,18 @@ test('what came before the connection broke is passed on, in however many pieces
   for (const word of words) answer.push(word)
   setImmediate(() => answer.destroy(new Error('aborted')))
   await passed
-  expect(await said).toBe(`${words.join('')}data: {"error":"A resposta da API parou no meio."}\n`)
+  expect(await said).toBe(`${words.join('')}data: {"error":"A resposta da API parou no meio.","after":0}\n`)
+})
+
+test.each<[string, (answer: Readable) => unknown]>([
+  ['ends', answer => answer.push(null)],
+  ['breaks', answer => answer.destroy(new Error('aborted'))],
+])('an answer that %s before its first word has failed, also for who was told to wait', async (_, end) => {
+  const page = Object.assign(new PassThrough(), { headersSent: true })
+  const answer = new Readable({ read() {} })
+  const passed = passOn(answer, page as unknown as ServerResponse)
+  end(answer)
+  await expect(passed).rejects.toMatchObject({ refused: { error: 'A resposta da API parou no meio.', after: 0 } })
 })
 
 const word = 'data: {"choices":[{"delta":{"content":"a"}}]}\n'

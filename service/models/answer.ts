@@ -69,7 +69,9 @@ const tellRest =
 
 /** A whole answer, with everything that the model put into it. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
-  const { completion, complaint } = await inPieces(readWhole(await readText(answer), readJson))
+  const text = await readText(answer)
+  if (!text) throw brokenOff()
+  const { completion, complaint } = await inPieces(readWhole(text, readJson))
   if (complaint) throw refusalByModel(400, complaintOf(complaint, key), { tools })
   if (!completion?.choices) throw nonsense()
   return completion
@@ -179,12 +181,13 @@ export const passOn = (
       isOver = true
       answer.destroy()
       const refusal = error instanceof Refusal ? error : brokenOff()
-      if (page.headersSent) page.end(`data: ${JSON.stringify(form.refusal(refusal))}${form.end}`)
+      // What failed before its first word is given back, though the page may have been told to wait.
+      if (page.headersSent && taken().bytes) page.end(`data: ${JSON.stringify(form.refusal(refusal))}${form.end}`)
       else fail(refusal)
     }
     const finish = () => {
       if (isOver) return
-      if (!spoke()) return breakOff(nonsense())
+      if (!spoke()) return breakOff(heard ? nonsense() : brokenOff())
       isOver = true
       write(`data: ${form.done}${form.end}`)
       page.end()

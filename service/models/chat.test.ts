@@ -212,7 +212,12 @@ const DONE = 'data: [DONE]\n'
 const ending = (reason: string) => `data: {"choices":[{"delta":{},"finish_reason":"${reason}"}]}\n${DONE}`
 
 test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
-  ['the connection breaks', 'comum', /{"error":"A resposta da API parou no meio."}/, asked => asked.breakOff()],
+  [
+    'the connection breaks',
+    'comum',
+    /{"error":"A resposta da API parou no meio.","after":0}/,
+    asked => asked.breakOff(),
+  ],
   [
     'the API reports a fault in the stream',
     'comum',

@@ -97,7 +97,7 @@ const unreachable = (error: NodeJS.ErrnoException) =>
     0,
   )
 
-export const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.')
+export const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.', undefined, 0)
 
 /** An answer's body as it comes, for who keeps it. A connection that breaks fails in words that people read. */
 async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {

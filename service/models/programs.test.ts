@@ -44,7 +44,7 @@ test('a device token opens the programs’ routes only, until it is revoked', as
   const refused = await program.complete({ messages })
   expect([refused.status, await refused.json()]).toEqual([
     401,
-    { error: { message: expect.any(String), words: { text: expect.any(String) } } },
+    { error: { message: expect.any(String), status: 401, words: { text: expect.any(String) } } },
   ])
 })
 

@@ -10,10 +10,22 @@ import type { WebSearch } from './helpers'
 import type { Models } from './offer'
 import { whileStreamed, whileWaited } from './waiting'
 
-/** As other APIs tell it, with what the desktop's page needs to translate it. */
-const errorOf = ({ message, refused: { error: text, values } }: Refusal) => ({
-  error: { message, words: { text, values } satisfies Words },
-})
+/** Programs ask again and again after a 409, a 429 or a 503. So only what may be over in a moment looks like one. */
+const forPrograms = (refusal: Refusal) => {
+  const { status, refused } = refusal
+  const as = (status: 402 | 503) => new Refusal(status, refused.error, refused.values)
+  if (refused.after === 0) return as(503)
+  if (status === 409)
+    return new Refusal(404, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
+  return status === 429 ? as(402) : refusal
+}
+
+/** As other APIs tell it, with what the desktop needs: words to translate, and the status, also where an answer has begun. */
+const errorOf = (refusal: Refusal) => {
+  const { status, message, refused } = forPrograms(refusal)
+  const words: Words = { text: refused.error, values: refused.values }
+  return { status, refused: { error: { message, status, words } } }
+}
 
 type Fields = Record<string, unknown>
 
@@ -30,28 +42,15 @@ const FORM: Form = {
     if (calls.length) said.tool_calls = calls
     return [{ ...record, choices: [{ index: 0, ...rest, delta: said }] }]
   },
-  refusal: errorOf,
+  refusal: refusal => errorOf(refusal).refused,
   rest: velmora_rest => ({ choices: [], velmora_rest }),
   done: '[DONE]',
   end: '\n\n',
 }
 
-/** Programs ask again and again after a 409, a 429 or a 503. So only what may be over in a moment looks like one. */
-const forPrograms = (refusal: Refusal) => {
-  const { status, refused } = refusal
-  const as = (status: 402 | 503) => new Refusal(status, refused.error, refused.values)
-  if (refused.after === 0) return as(503)
-  if (status === 409)
-    return new Refusal(404, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
-  return status === 429 ? as(402) : refusal
-}
-
 /** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
 export const addPrograms = (backend: Backend, models: Models, web: WebSearch) => {
-  const app = newApi(refusal => {
-    const told = forPrograms(refusal)
-    return { status: told.status, refused: errorOf(told) }
-  })
+  const app = newApi(errorOf)
   const programs = { ...backend, app }
 
   const coderOf = async (caller: Caller) => {

@@ -27,10 +27,11 @@ const dialectOf = (provider: CodeProvider | null, effort: HarnessSettings['esfor
   return thinkingFor(thinking, effort !== 'low', effort)
 }
 
-/** What an API or the service complains of, which tells the page's words beside its own. */
+/** What an API or the service complains of, which tells the page's words beside its own, and the status also in an answer. */
 const failureOf = (said: unknown, otherwise = '') => {
-  const { words } = (isRecord(said) && isRecord(said.error) ? said.error : {}) as Partial<EngineError>
-  return Object.assign(new Error((wordsOf(said) || otherwise).slice(0, 600)), { words })
+  const error = isRecord(said) && isRecord(said.error) ? said.error : {}
+  const { words, status } = error as Partial<EngineError> & { status?: number }
+  return Object.assign(new Error((wordsOf(said) || otherwise).slice(0, 600)), { words, status })
 }
 
 const refusalIn = async (answer: IncomingMessage) => {
