@@ -25,7 +25,7 @@ export interface Step extends Pick<EnginePermissionRequest, 'action' | 'pattern'
 }
 
 /** What a question belongs to. */
-interface Moment {
+export interface Moment {
   session: Session
   /** The access that holds now: it may change while the person thinks. */
   settings: { acesso: AccessMode }

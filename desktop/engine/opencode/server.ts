@@ -3,13 +3,19 @@ import { parsed } from '../../../common/json'
 import { dataOf, linesIn } from '../../../common/lines'
 import { pause } from '../../../common/pause'
 import { send } from '../models'
-import type { Said } from './events'
+import type { CallPart } from './calls'
 
-/** One event of the outside program. */
+/** One event of the outside program, with what tells whose it is. Whoever hears one kind of them knows what else it says. */
 export interface Heard {
   type: string
   /** Some that are of no session have none. */
-  properties?: Said & Record<string, unknown>
+  properties?: {
+    sessionID?: string
+    info?: { id: string; parentID?: string }
+    part?: CallPart | { type: 'text' }
+    /** The call that a question is about. */
+    tool?: { messageID: string }
+  }
 }
 
 const wordsIn = (said: string) => {
@@ -68,3 +74,5 @@ export const newClient = (port: number, password: string) => {
     },
   }
 }
+
+export type Client = ReturnType<typeof newClient>

@@ -1,5 +1,6 @@
 import type { EngineError } from '../../../common/coding'
 import type { newWords } from '../../../common/thoughts'
+import type { Moment } from '../asking'
 import { blankSession, type Session } from '../session'
 import type { Speech } from '../speech'
 
@@ -37,6 +38,16 @@ export interface OutsideSession extends Session {
   /** Why some of them may not run. */
   refused: Map<string, EngineError>
 }
+
+export const momentOf = (session: OutsideSession, settings: Moment['settings']): Moment => ({
+  session,
+  settings,
+  signal: session.turn.signal,
+})
+
+/** Whether a call or a question comes late, from a turn that is over. Nobody knows which messages are a helper's. */
+export const isPast = (session: OutsideSession, sessionID: string, messageID?: string) =>
+  session.state === 'idle' || (session.id === sessionID && !!messageID && !session.answers.has(messageID))
 
 export const newSession = (id: string, dir: string, modelo: string): OutsideSession => ({
   ...blankSession(id, dir, modelo),

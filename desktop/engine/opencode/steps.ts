@@ -19,6 +19,9 @@ export interface Call {
   args: Record<string, unknown>
 }
 
+/** The tool that a model meant: of a call that the program can't make anything of, it makes one of a tool that only says so. */
+export const meantBy = ({ tool, args }: Call) => (tool === 'invalid' ? `${args.tool}` : tool)
+
 /** Its tools that look at files or at nothing, and a helper's work is a call of its own each time. */
 const LOOKING = ['read', 'glob', 'grep', 'list', 'lsp']
 const HARMLESS = ['todowrite', 'todoread', 'question', 'skill', 'task', 'invalid']
@@ -69,7 +72,7 @@ export const noFileOf = (call: Call, project: string) => {
 }
 
 /** A tool server of the program's, with the tools that it has now. */
-type Server = ReturnType<ToolServers['resumo']>[number]
+export type Server = ReturnType<ToolServers['resumo']>[number]
 
 /** As the program writes the names of servers and of their tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')
