@@ -1,5 +1,7 @@
+import { unseen } from './chat'
 import { TOO_LONG, type Turn } from './completions'
 import type { ModelProvider } from './models'
+import { wordsIn } from './reply'
 import { inTurns, isAboutTurns, withoutSystem } from './turns'
 
 /* What models are asked with, whichever way their APIs take it: the one place that knows how those differ. */
@@ -88,11 +90,21 @@ const asAnybody = (message: Turn): Turn =>
 
 const withText = (message: Turn): Turn => (message.content == null ? { ...message, content: '' } : message)
 
+const withoutPictures = (message: Turn): Turn => {
+  const { content } = message
+  if (!Array.isArray(content) || !content.some(({ type }) => type === 'image_url')) return message
+  const text = content.map(part => wordsIn([part])).filter(Boolean)
+  return { ...message, content: unseen(text.join('\n\n'), 'a API deste modelo não as aceitou') }
+}
+
 interface Way {
   complaint: RegExp
   /** Whether there was anything to mend. */
   mend(body: Body): boolean
 }
+
+/** Whoever sees no pictures says so, or wants to have plain text. */
+const UNSEEN: Way = { complaint: /image|multimodal|content|expected a string/i, mend: rewrite(withoutPictures) }
 
 /** Models differ in what they refuse; each complaint has its ways of asking again without what it is about. */
 const WAYS_OUT: Way[] = [
@@ -101,6 +113,7 @@ const WAYS_OUT: Way[] = [
   { complaint: /(must be|have to be) passed back|reasoning_content.* missing/i, mend: rewrite(withThoughts) },
   { complaint: /messages?\b.*(reasoning|extra_content|extra inputs|unsupported)/i, mend: rewrite(asAnybody) },
   { complaint: /expected a string|content.*\b(null|none)\b/i, mend: rewrite(withText) },
+  UNSEEN,
   { complaint: /reasoning.?effort/i, mend: callWithoutThought },
   { complaint: /max_tokens/i, mend: without('max_tokens') },
   // Some count the longest answer that may come, too.
@@ -135,8 +148,9 @@ export const newForms = (body: Body, model: string) => {
   return {
     /** Puts the body into another form after a refusal; false where none would help. */
     mend(status: number, complaint: string) {
-      // Servers of open models fail at a template that wants other turns.
-      if (![400, 413, 422].includes(status) && !(status === 500 && isAboutTurns(complaint))) return false
+      // Servers of open models fail at a template that wants other turns or plain text, and gateways find no model that sees.
+      const isRefused = isAboutTurns(complaint) || /image|multimodal|a string/i.test(complaint)
+      if (![400, 413, 422].includes(status) && !([404, 500].includes(status) && isRefused)) return false
       // What the very same complaint follows has mended nothing, and isn't to be learnt.
       if (last?.complaint === complaint) {
         mended.delete(last.way)
@@ -151,9 +165,11 @@ export const newForms = (body: Body, model: string) => {
       last = { way, complaint, before }
       return true
     },
-    /** The model took the request as it is now. */
+    /** Whether the pictures stay behind. */
+    isUnseen: () => mended.has(UNSEEN),
+    /** The model took the request as it is now. Of one picture that it didn't take, nothing is learnt for the next. */
     keep() {
-      if (mended.size) learnt.set(name, mended)
+      if (mended.size && !mended.has(UNSEEN)) learnt.set(name, mended)
       if (learnt.size > MOST_LEARNT) learnt.delete(learnt.keys().next().value!)
     },
   }

@@ -96,6 +96,17 @@ test('three files are dropped and asked about, and the thread still knows them a
   const toldAgain = await ask('E no inverno?')
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) expect(toldAgain).toContain(part)
 
+  // An API may be said to see, and not take them.
+  api.answer = asked =>
+    JSON.stringify(asked.body.messages).includes('data:image')
+      ? asked.refuse(400, { error: { message: 'This model does not support image input' } })
+      : says('Vejo só o texto.')(asked)
+  await dropFiles(promptBox(page), [await picture(page)])
+  await ask('E esta?')
+  await page.getByText(/^A API deste modelo não aceitou as imagens/).waitFor()
+  await conversation(page).getByText('Vejo só o texto.').waitFor()
+  api.answer = says('Li tudo.')
+
   // What one window was reading when it closed, another one reads.
   const closing = await page.context().newPage()
   await closing.goto(service.url)

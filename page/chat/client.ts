@@ -23,7 +23,7 @@ import { aiLanguage } from './reply-language'
 import type { ModelRequest } from './request'
 import { cutOff, newReply, type Reply, readStream } from './stream'
 import { framed } from './system-prompt'
-import { asPrompts, withPictures } from './vision'
+import { asPrompts, notTaken, tellUnseen, withPictures } from './vision'
 
 /** Ends every request of the signed-in account. */
 let session = new AbortController()
@@ -189,7 +189,8 @@ export const callLocalLLMStream = async (
       if (request.channel === 'cloud' && !list.some(({ imageRefs }) => imageRefs)) silence.heard()
       const answer = await ask(request, list, true, end)
       alive()
-      await readStream(answer.body!, reply, { grew, heard: alive, rests: onRest })
+      const unseen = () => tellUnseen(list, notTaken())
+      await readStream(answer.body!, reply, { grew, heard: alive, rests: onRest, unseen })
     })
   } catch (error) {
     if (silence.signal.aborted) throw isHeard ? cutOff() : offline()

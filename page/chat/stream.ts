@@ -25,6 +25,8 @@ interface Note {
   velmora_knowledge?: Reply['knowledge']
   /** Seconds for which the API takes no requests. */
   velmora_rest?: number
+  /** The model's API didn't take the pictures. */
+  velmora_unseen?: boolean
   values?: Record<string, string | number>
 }
 
@@ -36,13 +38,15 @@ interface Hearing {
   /** Something came. */
   heard?(): void
   rests?(seconds: number): void
+  unseen?(): void
 }
 
 /**
  * Reads a streamed reply into `reply`. The end of the stream is the end of the reply, unless the connection was cut or nothing
  * had come.
  */
-export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply, { grew, heard, rests }: Hearing) => {
+export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply, hearing: Hearing) => {
+  const { grew, heard, rests, unseen } = hearing
   const records = newRecords()
   const reading = newReading()
   const said = reading.reply
@@ -61,10 +65,11 @@ export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply,
     }
     tell()
     if (!isRecord(record)) return
-    const { velmora_sources: sources, velmora_knowledge: knowledge, velmora_rest: rest } = record as Note
-    if (sources?.length) reply.sources = sources
-    if (knowledge?.length) reply.knowledge = knowledge
-    if (rest) rests?.(rest)
+    const { velmora_sources, velmora_knowledge, velmora_rest, velmora_unseen } = record as Note
+    if (velmora_sources?.length) reply.sources = velmora_sources
+    if (velmora_knowledge?.length) reply.knowledge = velmora_knowledge
+    if (velmora_rest) rests?.(velmora_rest)
+    if (velmora_unseen) unseen?.()
   }
 
   for await (const piece of textIn(body, error => (error.name === 'AbortError' ? error : cutOff()))) {

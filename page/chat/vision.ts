@@ -1,4 +1,4 @@
-import type { ModelMessage } from '../../common/chat'
+import { type ModelMessage, unseen } from '../../common/chat'
 import { fileStorage, fileToBase64 } from '../kernel/files'
 import { failure } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
@@ -26,6 +26,12 @@ export const noVision = ({ thread }: ModelRequest) =>
     : failure(
         'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → IA.',
       )
+
+/** Why a model that was to see answers without having seen. */
+export const notTaken = () =>
+  failure(
+    'A API deste modelo não aceitou as imagens, e a resposta só considera o texto. Escolha um modelo com vision em Configurações → IA.',
+  )
 
 /** The same request to a model that sees: of the chosen API, or else of the first one that has any. Null without one. */
 export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null => {
@@ -66,9 +72,10 @@ const addressOf = (key: string) => {
 /** So many pictures of a conversation go with a request, the newest ones. */
 const MOST = 10
 
-/** A model that isn't told takes a picture's name for the picture, and makes up what it shows. */
-const unseen = (content: string, why: string) =>
-  `${content}\n\n[Você não vê todas as imagens desta mensagem: ${why}. Diga isso se a pergunta for sobre elas, e não suponha o que mostram.]`
+/** Tells the person why a question's pictures stay behind. Those of earlier questions were told about then. */
+export const tellUnseen = (messages: ApiMessage[], { message }: Error) => {
+  if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(message)
+}
 
 /** A conversation with its pictures, and the request that shows them to a model which sees. */
 export const withPictures = async (
@@ -79,7 +86,7 @@ export const withPictures = async (
   if (!keys.length) return { request, messages: messages.map(({ role, content }) => ({ role, content })) }
   const target = resolverAlvoVision(request)
   if (!target) {
-    if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(noVision(request).message)
+    tellUnseen(messages, noVision(request))
     const told = messages.map(({ role, content, imageRefs }) => ({
       role,
       content: imageRefs ? unseen(content, 'o modelo desta conversa só recebe texto') : content,

@@ -91,7 +91,9 @@ export interface Listener {
 
 /** The same for who needs the conversation no more once the API has it. With a listener, the answer is passed on as it comes. */
 export const answerOnce = async (api: UsableApi, ask: Ask, signal: AbortSignal, to?: Listener): Promise<Answered> => {
-  const answer = await askApi(api, { ...ask, stream: !!to }, { signal, rests: to && tellRest(to.page, to.form) })
+  const rests = to && tellRest(to.page, to.form)
+  const unseen = () => to?.ahead?.push({ velmora_unseen: true })
+  const answer = await askApi(api, { ...ask, stream: !!to }, { signal, rests, unseen })
   letGo(ask.messages)
   return to ? passOn(answer, to.page, api.key, to.ahead, to.form) : readCompletion(answer, api.key, ask.tools)
 }

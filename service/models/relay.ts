@@ -35,13 +35,15 @@ interface Asking {
   signal?: AbortSignal
   /** Hears for how many seconds the API takes no requests. */
   rests?: (seconds: number) => void
+  /** Hears that the API answers without the pictures, which it didn't take. */
+  unseen?: () => void
 }
 
 /** Sends a request to an API and gives its answer once it accepted; a refusal comes in words that help. */
 export const askApi = async (
   { provider, key, outside, isLent }: UsableApi,
   ask: Ask,
-  { signal, rests }: Asking = {},
+  { signal, rests, unseen }: Asking = {},
 ): Promise<IncomingMessage> => {
   const { model, stream = false, messages, temperature, tools, max_tokens, own } = ask
   const dialect = own ?? thinkingFor(provider.thinking, !!ask.tracker, ask.effort)
@@ -62,6 +64,7 @@ export const askApi = async (
     request.body = undefined
     if (answer.statusCode! >= 200 && answer.statusCode! < 300) {
       forms.keep()
+      if (forms.isUnseen()) unseen?.()
       return answer
     }
     const complaint = complaintIn(await readText(answer), key)

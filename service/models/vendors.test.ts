@@ -65,6 +65,46 @@ test('what didn’t help against a complaint is asked for again, by whoever want
   }
 })
 
+test.each([
+  [400, 'This model does not support image input'],
+  [404, 'No endpoints found that support image input'],
+  [400, 'Invalid content type. image_url is only supported by certain models.'],
+  [422, 'Failed to deserialize the JSON body: messages[1]: unknown variant `image_url`, expected `text`'],
+  [
+    400,
+    "'messages.1' : for 'role:user' the following must be satisfied[('messages.1.content' : value must be a string)]",
+  ],
+  [500, 'image input is not supported - hint: you may need to provide the mmproj'],
+  [500, 'messages[1].content must be a string'],
+])('a question whose picture is refused (%i: %s) is answered without it', async (status, complaint) => {
+  api.answer = asked => {
+    const isSeen = JSON.stringify(asked.body.messages).includes('data:image/png;base64,BAD')
+    // Some count their requests in each refusal.
+    if (isSeen) refuse(asked, `${complaint} (request ${api.asked.length})`, status)
+    else says('Olá!')(asked)
+  }
+  const ask = async (picture: string) => {
+    const parts = [
+      { type: 'text', text: 'Que cor?' },
+      { type: 'image_url', image_url: { url: `data:image/png;base64,${picture}` } },
+    ]
+    const question = { role: 'user', content: parts }
+    const prompt = { provider: 'qwen', stream: true, tracker: true, messages: [messages[0], question] }
+    return read(await ana.post('/chat', prompt))
+  }
+  const records = await ask('BAD=')
+  expect(records[0]).toEqual({ velmora_unseen: true })
+  expect(words(records)).toBe('Olá!')
+  expect(api.asked.at(-1)!.body).toMatchObject({
+    enable_thinking: true,
+    messages: [messages[0], { role: 'user', content: expect.stringMatching(/^Que cor\?\n\n\[Você não vê/) }],
+  })
+  // The next picture may be one that the API takes.
+  const before = api.asked.length
+  expect(words(await ask('GOOD'))).toBe('Olá!')
+  expect(api.asked.length - before).toBe(1)
+})
+
 test('a model that only streams calls tools too', async () => {
   api.answer = asked =>
     asked.body.stream
