@@ -68,7 +68,7 @@ export const searchWeb = route('/v1/search', { query: v.pipe(v.string(), v.trim(
   results: { title: string; url: string; content: string }[]
 }>()
 
-/** A model's next turn, whole, in a conversation where it may call tools. */
+/** A model's next turn in a conversation where it may call tools. It is streamed in the form of other APIs. */
 export const completeWithTools = route('/v1/chat/agent-completions', {
   ...Wanted,
   provider: v.string(),

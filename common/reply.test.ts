@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { newRecords } from './records'
-import { completionIn, newReading, type Reply } from './reply'
+import { newReading, newWhole, type Reply } from './reply'
 
 /** What comes of a stream, in pieces of this many characters. */
 const read = (stream: string, size: number) => {
@@ -215,7 +215,9 @@ test('a stream in the place of a whole answer', () => {
   const call = { index: 0, id: 'x', type: 'function', function: called, extra_content: { sign: 's' } }
   const stream = deltas({ reasoning_content: 'Leio.' }, { tool_calls: [call] }) + ends('tool_calls') + DONE
   const { index: _, ...signed } = call
-  expect(completionIn(stream).completion).toEqual({
+  const whole = newWhole()
+  expect(whole.add(stream)).toBe(true)
+  expect(whole.end().completion).toEqual({
     choices: [
       {
         message: { role: 'assistant', content: '', reasoning_content: 'Leio.', tool_calls: [signed] },

@@ -169,43 +169,52 @@ interface Whole {
   complaint?: unknown
 }
 
+/**
+ * Puts an answer together in the form in which APIs give whole ones, be it that or a stream. It has no choices where nobody
+ * answered. A record that complains in its place is given as it is.
+ */
+export const newWhole = (read?: (json: string) => unknown) => {
+  const records = newRecords(read)
+  const reading = newReading()
+  const { reply } = reading
+  let first: unknown
+  let complaint: unknown
+  let isOver = false
+  const take = (record: unknown) => {
+    if (isOver) return
+    if (reading.take(record)?.isComplaint) complaint = record
+    isOver = !!complaint || record === DONE
+    first ??= record
+  }
+  return {
+    /** Takes the next piece, and tells whether it was the last: some keep their connection open. */
+    add(piece: string) {
+      records.add(piece).forEach(take)
+      return isOver
+    },
+    end(): Whole {
+      records.end().forEach(take)
+      if (complaint) return { complaint }
+      reading.finish()
+      const whole = isRecord(first) ? choiceIn(first).message : undefined
+      const usage = reply.usage ?? undefined
+      if (!whole && !reply.end && !reply.text && !reply.calls.length) return { completion: { usage } }
+      const message = messageOf(reply)
+      if (isRecord(whole)) {
+        const { tool_calls: _, function_call: __, ...said } = whole
+        Object.assign(message, said, said.content == null && reply.text && { content: reply.text })
+      }
+      return { completion: { choices: [{ message, finish_reason: reply.end }], usage } }
+    },
+  }
+}
+
 /** Characters of an answer that are read at once. */
 const SOME = 16 * 1024
 
-/**
- * An answer that is all there, in the form in which APIs give whole ones, be it that or a stream. It has no choices where nobody
- * answered. A record that complains in its place is given as it is. Stops after each piece.
- */
+/** The same for one that is all there. Stops after each piece. */
 export function* readWhole(text: string, read?: (json: string) => unknown): Generator<void, Whole> {
-  const records = newRecords(read)
-  const reading = newReading()
-  let first: unknown
-  for (let at = 0; at <= text.length; at += SOME) {
-    const isLast = at + SOME > text.length
-    for (const record of [...records.add(text.slice(at, at + SOME)), ...(isLast ? records.end() : [])]) {
-      if (reading.take(record)?.isComplaint) return { complaint: record }
-      first ??= record
-    }
-    yield
-  }
-  reading.finish()
-  const { reply } = reading
-  const whole = isRecord(first) ? choiceIn(first).message : undefined
-  const usage = reply.usage ?? undefined
-  if (!whole && !reply.end && !reply.text) return { completion: { usage } }
-  const message = messageOf(reply)
-  if (isRecord(whole)) {
-    const { tool_calls: _, function_call: __, ...said } = whole
-    Object.assign(message, said, said.content == null && reply.text && { content: reply.text })
-  }
-  return { completion: { choices: [{ message, finish_reason: reply.end }], usage } }
-}
-
-/** The same at once. */
-export const completionIn = (text: string): Whole => {
-  const reading = readWhole(text)
-  for (;;) {
-    const { done, value } = reading.next()
-    if (done) return value
-  }
+  const whole = newWhole(read)
+  for (let at = 0; at < text.length && !whole.add(text.slice(at, at + SOME)); at += SOME) yield
+  return whole.end()
 }

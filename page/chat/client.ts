@@ -1,10 +1,10 @@
 import { type Aside, askAside as asideRoute, type Done, doneIn, questionOf } from '../../common/asides'
 import { chat } from '../../common/chat'
-import { complaintIn, wordsOf } from '../../common/complaint'
+import { complaintIn } from '../../common/complaint'
 import type { Completion } from '../../common/completions'
 import { type Body, newForms } from '../../common/forms'
 import { orStopped, pause } from '../../common/pause'
-import { completionIn, wordsIn } from '../../common/reply'
+import { newWhole, wordsIn } from '../../common/reply'
 import type { Form, Given, Route } from '../../common/route'
 import { withoutThoughts } from '../../common/thoughts'
 import { fetchRoute, offline } from '../account/ask'
@@ -21,7 +21,7 @@ import { aiServerError, type RequestError } from './errors'
 import type { ApiMessage } from './history'
 import { aiLanguage } from './reply-language'
 import type { ModelRequest } from './request'
-import { cutOff, newReply, type Reply, readStream } from './stream'
+import { complaintOf, cutOff, newReply, piecesOf, type Reply, readStream } from './stream'
 import { framed } from './system-prompt'
 import { asPrompts, notTaken, tellUnseen, withPictures } from './vision'
 
@@ -201,10 +201,12 @@ export const callLocalLLMStream = async (
   return reply
 }
 
-/** An answer that is all there. Some servers stream it all the same. */
-export const wholeIn = async (answer: Response): Promise<Completion> => {
-  const { completion, complaint } = completionIn(await answer.text())
-  if (complaint) throw new Error(wordsOf(complaint))
+/** An answer once it is all there, be it streamed or not. */
+export const wholeIn = async ({ body }: Response): Promise<Completion> => {
+  const whole = newWhole()
+  for await (const piece of piecesOf(body!)) if (whole.add(piece)) break
+  const { completion, complaint } = whole.end()
+  if (complaint) throw complaintOf(complaint)
   return completion ?? {}
 }
 

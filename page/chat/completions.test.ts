@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Tool, Turn } from '../../common/completions'
-import { startScriptedApi } from '../../journeys/scripted-api'
+import { type Asked, startScriptedApi } from '../../journeys/scripted-api'
 import { llmCompletionsOnce } from './completions'
 import type { ModelRequest } from './request'
 
@@ -22,7 +22,7 @@ test('the turn of a model comes as it wrote it; one that says nothing is an empt
     finishReason: 'tool_calls',
     usage: null,
   })
-  expect(api.asked.at(-1)!.body).toEqual({ stream: false, model: 'qwen', messages, max_tokens: 50, tools })
+  expect(api.asked.at(-1)!.body).toMatchObject({ stream: true, model: 'qwen', messages, max_tokens: 50, tools })
   api.answer = asked => asked.refuse(200, { usage: { total_tokens: 3 } })
   expect(await llmCompletionsOnce(messages, [], request, { signal })).toEqual({
     message: { role: 'assistant', content: '' },
@@ -32,11 +32,18 @@ test('the turn of a model comes as it wrote it; one that says nothing is an empt
 })
 
 test('a model that refuses all tools is told apart, but only where it was given some', async () => {
-  api.answer = asked => asked.refuse(400, { error: { message: 'This model has no Tool support' } })
-  await expect(llmCompletionsOnce(messages, tools, request, { signal })).rejects.toMatchObject({
-    code: 'AGENT_SEM_SUPORTE_TOOLS',
-    message: 'Este modelo não suporta chamada de ferramentas.',
-  })
+  const words = 'This model has no Tool support'
+  const late = { status: 400, error: 'A API recusou o pedido: {texto}', values: { texto: words } }
+  for (const refuse of [
+    (asked: Asked) => asked.raw(`\ndata: ${JSON.stringify(late)}\n\n`),
+    (asked: Asked) => asked.refuse(400, { error: { message: words } }),
+  ]) {
+    api.answer = refuse
+    await expect(llmCompletionsOnce(messages, tools, request, { signal })).rejects.toMatchObject({
+      code: 'AGENT_SEM_SUPORTE_TOOLS',
+      message: 'Este modelo não suporta chamada de ferramentas.',
+    })
+  }
   await expect(llmCompletionsOnce(messages, [], request, { signal })).rejects.toThrow('This model has no Tool support')
   const ofOne = "Invalid tool 'agenda': keyword 'oneOf' is not supported"
   api.answer = asked => asked.refuse(400, { error: { message: ofOne } })

@@ -12,7 +12,10 @@ export interface AgentTurn {
   usage: Record<string, unknown> | null
 }
 
-/** Asks for the next turn of a conversation in which the model may call tools. Nothing is framed or cut. */
+/**
+ * Asks for the next turn of a conversation in which the model may call tools. Nothing is framed or cut. It comes as a stream: a
+ * model that writes for minutes isn't taken for one that is silent.
+ */
 export const llmCompletionsOnce = async (
   messages: Turn[],
   tools: Tool[],
@@ -24,7 +27,7 @@ export const llmCompletionsOnce = async (
   const ask = async (): Promise<Completion> => {
     const answer =
       channel === 'local'
-        ? await askOwnServer({ stream: false, model, ...rest }, request, signal)
+        ? await askOwnServer({ model, ...rest, stream: true, stream_options: { include_usage: true } }, request, signal)
         : await askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
     return wholeIn(answer)
   }

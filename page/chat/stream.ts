@@ -4,8 +4,10 @@ import { textIn } from '../../common/lines'
 import { isRecord } from '../../common/record'
 import { DONE, newRecords } from '../../common/records'
 import { newReading } from '../../common/reply'
-import { failure, t } from '../kernel/language'
+import type { Refused } from '../../common/route'
+import { failure } from '../kernel/language'
 import type { ChatMessage } from '../threads/message'
+import type { RequestError } from './errors'
 
 /** What has arrived of a reply. */
 export interface Reply {
@@ -27,10 +29,20 @@ interface Note {
   velmora_rest?: number
   /** The model's API didn't take the pictures. */
   velmora_unseen?: boolean
-  values?: Record<string, string | number>
 }
 
 export const cutOff = () => failure('A resposta foi cortada no meio')
+
+/** The text of an answer as it comes. */
+export const piecesOf = (body: ReadableStream<Uint8Array>) =>
+  textIn(body, error => (error.name === 'AbortError' ? error : cutOff()))
+
+/** What a record complains of that came in the place of an answer, or in the midst of it. The service's own words have values. */
+export const complaintOf = (record: unknown): RequestError => {
+  const { values, status, after } = record as Partial<Refused> & { status?: number }
+  const words = wordsOf(record)
+  return Object.assign(words ? failure(words, values) : cutOff(), { status, after })
+}
 
 interface Hearing {
   /** Tells after every piece which text grew. */
@@ -58,11 +70,7 @@ export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply,
     if (reply.text !== text) grew('text')
   }
   const take = (record: unknown) => {
-    if (reading.take(record)?.isComplaint) {
-      // The service's own words come with their values.
-      const text = t(wordsOf(record), (record as Note).values)
-      throw text ? new Error(text) : cutOff()
-    }
+    if (reading.take(record)?.isComplaint) throw complaintOf(record)
     tell()
     if (!isRecord(record)) return
     const { velmora_sources, velmora_knowledge, velmora_rest, velmora_unseen } = record as Note
@@ -72,7 +80,7 @@ export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply,
     if (velmora_unseen) unseen?.()
   }
 
-  for await (const piece of textIn(body, error => (error.name === 'AbortError' ? error : cutOff()))) {
+  for await (const piece of piecesOf(body)) {
     heard?.()
     for (const record of records.add(piece)) {
       take(record)

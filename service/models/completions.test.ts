@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
+import { pause } from '../../common/pause'
 import { startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from './kit'
+import { startTrial, turnIn } from './kit'
 
 const api = await startScriptedApi()
 const { newPerson } = await startTrial({
+  MODEL_SILENCE_SECONDS: '1',
   MODEL_API_AGENTE: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
 })
 const ana = await newPerson()
@@ -32,16 +34,33 @@ test('what a model calls comes whole, and goes back to it as it was', async () =
     }
     asked.refuse(200, { choices: [{ message: called, finish_reason: 'tool_calls' }], usage: { total_tokens: 9 } })
   }
-  expect(await ana.call('/v1/chat/agent-completions', ask)).toEqual({
-    status: 200,
-    body: { choices: [{ message: called, finish_reason: 'tool_calls' }], usage: { total_tokens: 9 } },
+  expect(await turnIn(await ana.post('/v1/chat/agent-completions', ask))).toEqual({
+    choices: [{ message: { ...called, content: '' }, finish_reason: 'tool_calls' }],
+    usage: { total_tokens: 9 },
   })
-  expect(api.asked.at(-1)!.body).toMatchObject({ stream: false, tools: ask.tools, messages: ask.messages })
+  expect(api.asked.at(-1)!.body).toMatchObject({ stream: true, tools: ask.tools, messages: ask.messages })
+})
+
+test('a model that writes for longer than one may be silent is heard out, and a silent one is given up on', async () => {
+  api.answer = async asked => {
+    for (const word of ['Um, ', 'dois, ', 'três.']) {
+      asked.say(word)
+      await pause(500)
+    }
+    asked.end()
+  }
+  const turn = await turnIn(await ana.post('/v1/chat/agent-completions', ask))
+  expect(turn!.choices![0].message!.content).toBe('Um, dois, três.')
+  api.answer = () => {}
+  expect(await ana.call('/v1/chat/agent-completions', ask)).toMatchObject({
+    status: 424,
+    body: { error: expect.stringContaining('demorou demais') },
+  })
 })
 
 test('an API that counts no tokens answers too', async () => {
   api.answer = asked => asked.refuse(200, { choices: [{ message: called, finish_reason: 'tool_calls' }] })
-  expect(await ana.call('/v1/chat/agent-completions', ask)).toMatchObject({ status: 200 })
+  expect((await turnIn(await ana.post('/v1/chat/agent-completions', ask)))?.choices).toHaveLength(1)
 })
 
 test.each([

@@ -1,17 +1,38 @@
 import type { ModelMessage } from '../../common/chat'
 import { completeWithTools, type Turn } from '../../common/completions'
 import { type Backend, type Caller, post } from '../api/route'
-import { answerOnce, type Listener } from './answer'
+import { answerOnce, type Form, type Listener } from './answer'
 import { modelOf, stale } from './chat'
 import { textOf } from './message'
 import type { Models } from './offer'
 import type { UsableApi } from './registry'
 import type { Ask } from './relay'
 import { spend } from './spending'
-import { whileWaited } from './waiting'
+import { whileStreamed } from './waiting'
 
 /** Room for what tools gave back. */
 export const LIMIT = 48 * 1024 * 1024
+
+type Fields = Record<string, unknown>
+
+/** As other APIs tell it, with everything that this one put into it. */
+export const forAgents: Form = {
+  piece({ thoughts, text, calls }, { choices, ...record }) {
+    const [choice] = (choices as { message?: Fields; delta?: Fields }[] | null | undefined) ?? []
+    if (!choice) return [{ ...record, choices: [] }]
+    // An API that was asked for a stream may answer whole, and some tell a list of parts instead of a text.
+    const { message, delta = message ?? {}, ...rest } = choice
+    const { tool_calls: _, ...said } = delta
+    if (typeof said.content !== 'string' && (text || 'content' in said)) said.content = text
+    if (Array.isArray(delta.content) && thoughts) said.reasoning_content = thoughts
+    if (calls.length) said.tool_calls = calls
+    return [{ ...record, choices: [{ index: 0, ...rest, delta: said }] }]
+  },
+  refusal: ({ status, refused }) => ({ status, ...refused }),
+  rest: velmora_rest => ({ choices: [], velmora_rest }),
+  done: '[DONE]',
+  end: '\n\n',
+}
 
 /** An agent's turn is a prompt, and all that follow upon what its tools gave are steps of it. */
 const kindOf = (messages: Turn[]) =>
@@ -45,6 +66,7 @@ export const addCompletions = (backend: Backend, models: Models) => {
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]
     const ask = { ...request, messages, model: modelOf(api.provider, request.model) }
-    return whileWaited(context, signal => takeTurn(backend, caller, api, ask, signal))
+    const to = { page: context.env.outgoing, form: forAgents }
+    return whileStreamed(context, forAgents, signal => takeTurn(backend, caller, api, ask, signal, to))
   })
 }

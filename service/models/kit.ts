@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
+import { newWhole } from '../../common/reply'
 import { filled } from '../../common/text'
 import { readSettings } from '../settings'
 import { startService } from '../start'
@@ -14,6 +15,13 @@ export interface Person {
   /** The same, with the answer read, and a refusal's text filled in. */
   // biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of an answer
   call(path: string, body?: object): Promise<{ status: number; body: any }>
+}
+
+/** The turn of a model that was streamed. */
+export const turnIn = async (answer: Response) => {
+  const whole = newWhole()
+  whole.add(await answer.text())
+  return whole.end().completion
 }
 
 const PASSWORD = 'uma senha boa'

@@ -5,7 +5,7 @@ import { Refusal } from '../api/refusal'
 import { type Backend, type Caller, newApi, post } from '../api/route'
 import type { Form } from './answer'
 import { modelOf } from './chat'
-import { LIMIT, takeTurn } from './completions'
+import { forAgents, LIMIT, takeTurn } from './completions'
 import type { WebSearch } from './helpers'
 import type { Models } from './offer'
 import { whileStreamed, whileWaited } from './waiting'
@@ -27,26 +27,7 @@ const errorOf = (refusal: Refusal) => {
   return { status, refused: { error: { message, status, words } } }
 }
 
-type Fields = Record<string, unknown>
-
-/** As other APIs tell it, with everything that this one put into it. */
-const FORM: Form = {
-  piece({ thoughts, text, calls }, { choices, ...record }) {
-    const [choice] = (choices as { message?: Fields; delta?: Fields }[] | null | undefined) ?? []
-    if (!choice) return [{ ...record, choices: [] }]
-    // An API that was asked for a stream may answer whole, and some tell a list of parts instead of a text.
-    const { message, delta = message ?? {}, ...rest } = choice
-    const { tool_calls: _, ...said } = delta
-    if (typeof said.content !== 'string' && (text || 'content' in said)) said.content = text
-    if (Array.isArray(delta.content) && thoughts) said.reasoning_content = thoughts
-    if (calls.length) said.tool_calls = calls
-    return [{ ...record, choices: [{ index: 0, ...rest, delta: said }] }]
-  },
-  refusal: refusal => errorOf(refusal).refused,
-  rest: velmora_rest => ({ choices: [], velmora_rest }),
-  done: '[DONE]',
-  end: '\n\n',
-}
+const FORM: Form = { ...forAgents, refusal: refusal => errorOf(refusal).refused }
 
 /** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
 export const addPrograms = (backend: Backend, models: Models, web: WebSearch) => {

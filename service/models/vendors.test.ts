@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Asked, calls, says, startScriptedApi } from '../../journeys/scripted-api'
-import { startTrial } from './kit'
+import { startTrial, turnIn } from './kit'
 
 const api = await startScriptedApi(['modelo-a', 'modelo-b', 'modelo-c'])
 const place = { baseUrl: `${api.url}/v1`, models: api.models, apiKey: 'chave' }
@@ -111,8 +111,8 @@ test('a model that only streams calls tools too', async () => {
       ? calls(['agenda', { dia: 3 }])(asked)
       : refuse(asked, 'parameter.enable_thinking must be set to false for non-streaming calls')
   const tools = [{ type: 'function', function: { name: 'agenda' } }]
-  const { body } = await ana.call('/v1/chat/agent-completions', { provider: 'qwen', tools, messages })
-  expect(body.choices[0]).toMatchObject({
+  const turn = await turnIn(await ana.post('/v1/chat/agent-completions', { provider: 'qwen', tools, messages }))
+  expect(turn!.choices![0]).toMatchObject({
     finish_reason: 'tool_calls',
     message: { role: 'assistant', tool_calls: [{ function: { name: 'agenda', arguments: '{"dia":3}' } }] },
   })
@@ -121,8 +121,10 @@ test('a model that only streams calls tools too', async () => {
 test('an API that counts the longest answer as a part of the request sets its length itself', async () => {
   api.answer = asked =>
     asked.body.max_tokens ? refuse(asked, 'Request too large: Limit 8000, Requested 8100', 413) : says('Olá!')(asked)
-  const { body } = await ana.call('/v1/chat/agent-completions', { provider: 'comum', max_tokens: 8000, messages })
-  expect(body.choices[0].message.content).toBe('Olá!')
+  const turn = await turnIn(
+    await ana.post('/v1/chat/agent-completions', { provider: 'comum', max_tokens: 8000, messages }),
+  )
+  expect(turn!.choices![0].message!.content).toBe('Olá!')
 })
 
 test('a conversation that another model began goes on with one that wants its thoughts back', async () => {
@@ -133,8 +135,8 @@ test('a conversation that another model began goes on with one that wants its th
   const before = api.asked.length
   const said = [...messages, { role: 'assistant', content: 'Olá!' }, { role: 'user', content: 'Quando?' }]
   for (let time = 0; time < 2; time++) {
-    const { body } = await ana.call('/v1/chat/agent-completions', { provider: 'comum', messages: said })
-    expect(body.choices[0].message.content).toBe('Às dez.')
+    const turn = await turnIn(await ana.post('/v1/chat/agent-completions', { provider: 'comum', messages: said }))
+    expect(turn!.choices![0].message!.content).toBe('Às dez.')
   }
   expect(api.asked.length - before).toBe(3)
 })
