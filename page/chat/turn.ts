@@ -160,6 +160,27 @@ const interrupted = (message: ChatMessage, old?: ChatMessage) => {
   return old ?? { ...message, ...failed(stopped()) }
 }
 
+/** What a message says once its work is over, where an `old` answer stood before. */
+const ENDS = {
+  /** What came, be it only why nothing did. */
+  comes: message => message,
+  /** The same, and the old answer can be brought back. */
+  replaces: (message, old) => ({ ...message, earlier: versions(old) }),
+  /** The old answer again, and what came can be brought back. */
+  yields: (message, old) => ({ ...old, earlier: versions(message, old) }),
+  /** The old answer again, and nothing else. */
+  goes: (_, old) => old,
+} satisfies Record<string, (message: ChatMessage, old: ChatMessage) => ChatMessage>
+
+/** Where the message itself is new, its `old` answer is only what it says if it is stopped. */
+const endOf = (message: ChatMessage, old: ChatMessage | undefined, isNew: boolean, isStopped: boolean) => {
+  const { failure, content } = message
+  if (!old || (isNew && !failure)) return 'comes'
+  if ((!failure && !isStopped) || outgrows(message, old)) return 'replaces'
+  // Whoever stopped it has seen enough of it.
+  return isStopped || hasFailed(message) || content === old.content ? 'goes' : 'yields'
+}
+
 const write =
   (mine: Running, { thread, signal, stands }: Omit<Turn, 'write'>): Turn['write'] =>
   async (message, work, old) => {
@@ -178,21 +199,14 @@ const write =
     closeMessage(message)
     Object.assign(message, fields)
     if (trouble) Object.assign(message, message.content?.trim() ? cutShort(trouble) : failed(trouble))
-    const isWhole = !trouble && (isNew || !(signal.aborted || message.failure))
-    const stays = !old || isWhole || outgrows(message, old)
-    if (stays) {
-      if (old && !isNew) message.earlier = versions(old)
-      mine.outcome = hasFailed(message) ? { reason: message.failure! } : { reply: message }
-    } else {
-      const reason = failureOf(message) ?? stoppedEarly()
-      const { content, inactive } = message
-      // Whoever stopped it has seen enough of it.
-      const isBegun = !signal.aborted && !hasFailed(message) && content !== old.content
-      const earlier = isBegun ? versions(message, old) : old.earlier
-      replaceFields(message, { ...old, ...(earlier && { earlier }), ...(inactive && { inactive }) })
-      if (!signal.aborted) coopToast(reason)
-      mine.outcome = { reason }
-    }
+    const end = endOf(message, old, isNew, signal.aborted)
+    const stays = end === 'comes' || end === 'replaces'
+    const reason = failureOf(message) ?? stoppedEarly()
+    mine.outcome = stays && !hasFailed(message) ? { reply: message } : { reason }
+    if (!stays && !signal.aborted) coopToast(reason)
+    // Somebody may have hidden it meanwhile.
+    const { inactive } = message
+    replaceFields(message, { ...ENDS[end](message, old!), ...(inactive && { inactive }) })
     // A newer copy of the thread may have come from elsewhere without it.
     sayIn(thread, message)
     return stays && !trouble
