@@ -40,24 +40,52 @@ export const fmtMsgTime = (ts?: number) => {
   return (today ? '' : `${days.format(date)} `) + hours.format(date)
 }
 
+const askers = new WeakMap<ChatMessage, string>()
+
+/** Whom in the room a reply is for: once that has closed, their own messages tell it. */
+const askerOf = ({ messages }: Thread, message: ChatMessage) => {
+  const { coopReplyTo } = message
+  if (!coopReplyTo) return
+  const name =
+    services.coop?.coopParticipants().find(({ id }) => id === coopReplyTo)?.name ??
+    askers.get(message) ??
+    messages.findLast(({ coopAuthor, coopName }) => coopName && coopAuthor === coopReplyTo)?.coopName ??
+    (coopReplyTo === `u_${state.currentUser?.userId}` ? (state.currentUser?.name ?? '') : '')
+  askers.set(message, name)
+  return name
+}
+
+/**
+ * What a bubble shows of its thread and its room, beside what its message says. It reads them here alone, and is drawn again once
+ * one of them has changed.
+ */
+export const besideOf = (thread: Thread, message: ChatMessage, at: number) => ({
+  asker: askerOf(thread, message),
+  rating: thread.ratings[at] ?? 0,
+  isLoved: thread.favorites.some(({ messageIndex }) => messageIndex === at),
+  isOwn: !message.isStreaming && services.coop?.isOwn(thread, message),
+  isWrittenElsewhere: isWrittenElsewhere(message),
+  mayAnswerAgain: services.coop?.mayAnswerAgain(thread, message) !== false,
+  followsAnswer: thread.messages[at - 1]?.role === 'ai',
+})
+type Beside = ReturnType<typeof besideOf>
+
 /** Stands beside what the room of its thread doesn't know. */
-const ownMark = (thread: Thread, message: ChatMessage) =>
-  !message.isStreaming && services.coop?.isOwn(thread, message)
+const ownMark = ({ isOwn }: Beside) =>
+  isOwn
     ? html`<span class="fine own-mark" title="A sala desta thread não lê isto">${icon('lock')}Só você</span>`
     : nothing
 
-const heart = (thread: Thread, message: ChatMessage) => {
-  const at = thread.messages.indexOf(message)
-  const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
+const heart = (thread: Thread, message: ChatMessage, { isLoved }: Beside) => {
   const label = message.role === 'ai' ? t('Favoritar esta resposta') : t('Favoritar este prompt')
-  const look = `fav-btn ${loved ? 'love favorited' : ''}`
-  return iconButton('heart', label, () => toggleFavoriteMessage(thread, message), { look, pressed: loved })
+  const look = `fav-btn ${isLoved ? 'love favorited' : ''}`
+  return iconButton('heart', label, () => toggleFavoriteMessage(thread, message), { look, pressed: isLoved })
 }
 
 const stars = (
   thread: Thread,
   message: ChatMessage,
-  rating: number,
+  { rating }: Beside,
 ) => html`<span class="bubble-rating ${rating ? 'rated' : ''}" role="group" aria-label="Avaliar resposta">
   ${[1, 2, 3, 4, 5].map(value => {
     const label = t('Avaliar com {n} de 5', { n: value })
@@ -90,7 +118,7 @@ const undo = (thread: Thread, message: ChatMessage) => {
   return undoer ? iconButton('undo', t('Desfazer'), () => undoer.undo(thread, message), { title }) : nothing
 }
 
-const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div class="row bubble-actions">
+const actions = (thread: Thread, message: ChatMessage, beside: Beside) => html`<div class="row bubble-actions">
   ${
     message.sources?.length
       ? html`<button class="btn quiet small sources-btn" @click=${() => openSourcesView(message)}>
@@ -111,22 +139,23 @@ const actions = (thread: Thread, message: ChatMessage, at: number) => html`<div 
   ${iconButton('copy', t('Copiar'), () => (kindOf(message)?.copy ?? copyResponse)(message))}
   ${
     // Nobody asked for a greeting, nor for what follows an answer, as what an import brought: another one would only take its place.
-    message.greeting ||
-    thread.messages[at - 1]?.role === 'ai' ||
-    kindOf(message)?.again === null ||
-    services.coop?.mayAnswerAgain(thread, message) === false
+    message.greeting || beside.followsAnswer || kindOf(message)?.again === null || !beside.mayAnswerAgain
       ? nothing
       : iconButton('refresh-cw', t('Nova resposta'), () => answerAgain(thread, message))
   }
-  ${services.coop?.mayAnswerAgain(thread, message) === false ? nothing : undo(thread, message)}
-  ${heart(thread, message)} ${stars(thread, message, thread.ratings[at] ?? 0)}
+  ${beside.mayAnswerAgain ? undo(thread, message) : nothing}
+  ${heart(thread, message, beside)} ${stars(thread, message, beside)}
 </div>`
 
 /** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
-const trouble = (thread: Thread, message: ChatMessage) => html`<div class="row reply-failure">
+const trouble = (
+  thread: Thread,
+  message: ChatMessage,
+  { mayAnswerAgain }: Beside,
+) => html`<div class="row reply-failure">
   ${icon('circle-alert')}<span>${failureOf(message)}</span>
   ${
-    hasFailed(message) && services.coop?.mayAnswerAgain(thread, message) !== false
+    hasFailed(message) && mayAnswerAgain
       ? wordButton(t('Tentar novamente'), () => answerAgain(thread, message), 'small', 'refresh-cw')
       : nothing
   }
@@ -173,25 +202,11 @@ const knowledge = (items: NonNullable<ChatMessage['knowledge']>) => html`<div cl
   )}
 </div>`
 
-const askers = new WeakMap<ChatMessage, string>()
-
-/** Whom in the room a reply is for: once that has closed, their own messages tell it. */
-export const askerOf = ({ messages }: Thread, message: ChatMessage) => {
-  const { coopReplyTo } = message
-  if (!coopReplyTo) return
-  const name =
-    services.coop?.coopParticipants().find(({ id }) => id === coopReplyTo)?.name ??
-    askers.get(message) ??
-    messages.findLast(({ coopAuthor, coopName }) => coopName && coopAuthor === coopReplyTo)?.coopName ??
-    (coopReplyTo === `u_${state.currentUser?.userId}` ? (state.currentUser?.name ?? '') : '')
-  askers.set(message, name)
-  return name
-}
-
 const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
+  const beside = besideOf(thread, message, at)
   const color = message.coopReplyColor
   if (message.failure) void watch(message)
-  const isGrowing = message.isStreaming || isWrittenElsewhere(message)
+  const isGrowing = message.isStreaming || beside.isWrittenElsewhere
   const isPlain = isGrowing || hasFailed(message)
   const look = [message.isStreaming && 'streaming', color && 'coop-reply', kindOf(message)?.look]
   return html`<div
@@ -201,19 +216,20 @@ const aiBubble = (thread: Thread, message: ChatMessage, at: number) => {
     data-message-index=${at} style=${color ? inColorOf(color) : nothing}>
     <div class="row who">
       <strong>${getAILabel()}</strong>
-      ${color ? html`<span class="coop-name">→ ${askerOf(thread, message) || t('usuário')}</span>` : nothing}
-      <span class="fine bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(thread, message)}
+      ${color ? html`<span class="coop-name">→ ${beside.asker || t('usuário')}</span>` : nothing}
+      <span class="fine bubble-time">${fmtMsgTime(message.ts)}</span> ${ownMark(beside)}
       ${isGrowing ? html`<span class="streaming-badge">${spinner()}gerando...</span>` : nothing}
     </div>
     ${message.reasoning ? reasoning(message) : nothing} ${hasFailed(message) ? nothing : body(thread, message, at)}
     ${message.resumo ? html`<div class="prose after">${unsafeHTML(renderResumoBlock(message.resumo))}</div>` : nothing}
-    ${message.failure && !isGrowing ? trouble(thread, message) : nothing}
-    ${isPlain ? nothing : actions(thread, message, at)}
+    ${message.failure && !isGrowing ? trouble(thread, message, beside) : nothing}
+    ${isPlain ? nothing : actions(thread, message, beside)}
     ${message.knowledge?.length ? knowledge(message.knowledge) : nothing}
   </div>`
 }
 
 const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
+  const beside = besideOf(thread, message, at)
   const time = fmtMsgTime(message.ts)
   if (message.coopAuthor && message.coopColor) {
     return html`<div class="user-wrap coop-wrap">
@@ -228,10 +244,10 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
       </div>
     </div>`
   }
-  const own = ownMark(thread, message)
+  const own = ownMark(beside)
   return html`<div class="user-wrap">
     <div class="row user-row">
-      ${message.isHtml ? nothing : heart(thread, message)}
+      ${message.isHtml ? nothing : heart(thread, message, beside)}
       <div class="bubble user" role="article" aria-label="Você" dir="auto" data-message-index=${at}>${body(thread, message, at)}</div>
     </div>
     ${time || own !== nothing ? html`<div class="fine bubble-time">${time} ${own}</div>` : nothing}

@@ -1,12 +1,10 @@
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
-import { services } from '../kernel/services'
-import { isWrittenElsewhere } from '../threads/elsewhere'
 import type { ChatMessage } from '../threads/message'
 import { activeThread, type Thread } from '../threads/thread'
 import { banner, dismissRestoreBanner, restoreAllMessages } from './actions'
-import { askerOf, bubble, getAILabel, kindOf } from './bubble'
+import { besideOf, bubble, getAILabel, kindOf } from './bubble'
 import { threadKindChooser } from './kind-chooser'
 import { newList } from './list'
 import { typingDots } from './progress'
@@ -30,16 +28,9 @@ const likelyHeight = ({ role, content = '', inactive, isWorkspaceContext }: Chat
  */
 const traits = (thread: Thread, message: ChatMessage, at: number) => {
   if (message.isCofreBlock || kindOf(message)) return null
-  const loved = thread.favorites.some(({ messageIndex }) => messageIndex === at)
-  const around = [
-    askerOf(thread, message),
-    thread.ratings[at],
-    loved,
-    message.isStreaming,
-    isWrittenElsewhere(message),
-    services.coop?.isOwn(thread, message),
-  ]
-  return message.isStreaming ? [...around, !!message.reasoning] : [...around, ...Object.values(message)]
+  const { isStreaming, reasoning } = message
+  const own = isStreaming ? [!!reasoning] : Object.values(message)
+  return [isStreaming, ...Object.values(besideOf(thread, message, at)), ...own]
 }
 
 const statusLines = (thread: Thread) => {

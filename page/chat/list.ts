@@ -1,10 +1,10 @@
 import './list.css'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { display } from '../kernel/appearance'
 import { iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
-import { state } from '../kernel/state'
 import { carryOut } from './cards'
 import type { Surroundings } from './code-actions'
 import { newScroll } from './list-scroll'
@@ -67,6 +67,8 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
   /** Its messages are drawn for the first time. */
   let isOpening = false
   let led: Message | null = null
+  /** How everything was shown when the list was last drawn. */
+  let shown = ''
 
   const lead = (message: Message) => {
     const row = rows.get(message)
@@ -106,7 +108,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     row.grew = grows(message)
     if (begins && !isOpening) lead(message)
     const own = from(message, at)
-    const now = [at, state.i18nLang, ...(own ?? [])]
+    const now = [at, shown, ...(own ?? [])]
     if (own && now.length === row.from.length && now.every((value, trait) => value === row.from[trait])) return
     row.from = now
     draw(row.element, view(message, at))
@@ -158,6 +160,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const messages = listing.messages()
     isOpening = list !== lines
     lines = list
+    shown = display()
     const count = Math.ceil(messages.length / together)
     for (const { element } of stretches.splice(count)) element.remove()
     if (stretches.length < count) addStretches(list, count)

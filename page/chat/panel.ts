@@ -1,10 +1,10 @@
 import './panel.css'
 import { guard } from 'lit-html/directives/guard.js'
+import { display } from '../kernel/appearance'
 import { closeDrawers } from '../kernel/frame'
 import { icon, iconButton, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
-import { state } from '../kernel/state'
 import { newTable, type Piece } from '../kernel/table'
 import { activeThread, readDate, type Thread } from '../threads/thread'
 import { removeFavoriteFromList, restoreAllMessages, restoreToActivity } from './actions'
@@ -67,7 +67,7 @@ const prompts = () => {
   if (!thread) return nothing
   const { activities, favorites, messages } = thread
   const hidden = !!activities.length && messages.some(message => message.inactive)
-  const from = [thread, activities, activities.length, favorites, favorites.length, hidden, state.i18nLang]
+  const from = [thread, activities, activities.length, favorites, favorites.length, hidden, display()]
   return guard(from, () => promptList(thread, hidden))
 }
 

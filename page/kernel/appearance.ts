@@ -1,4 +1,5 @@
 import { keep, kept } from './kept'
+import { i18nLocale } from './language'
 import { redraw } from './markup'
 import { deviceState, state } from './state'
 import { storage } from './storage'
@@ -25,7 +26,7 @@ export const SIZES = [
 
 declare module './state' {
   interface State {
-    /** How this device shows the page. Light or dark goes with every theme. */
+    /** How this device shows the page: each setting of display stands here. Light or dark goes with every theme. */
     look: { theme: string; font: string; size: string; dark: boolean }
   }
 }
@@ -49,6 +50,9 @@ deviceState({
     dark: !!kept(LOOK)?.includes('dark-mode'),
   },
 })
+
+/** How everything is shown now. Whoever keeps what was drawn draws it again once this is another. */
+export const display = () => `${i18nLocale()} ${Object.values(state.look)}`
 
 /** Puts the choice on the page, as classes of its root. */
 const apply = () => {

@@ -1,11 +1,11 @@
 import './card.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { leadOn } from '../../chat/shown'
+import { display } from '../../kernel/appearance'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { longText } from '../../kernel/long-text'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { state } from '../../kernel/state'
 import { isWrittenElsewhere, watch } from '../../threads/elsewhere'
 import type { ChatMessage } from '../../threads/message'
 import { isVault, type Thread } from '../../threads/thread'
@@ -197,7 +197,7 @@ export const renderMcpCard = (message: ChatMessage, at: number, thread: Thread) 
   // A long result is not read again for every redraw.
   const { is, says } = stepOf(card) ?? {}
   const { sel, erro, resultado } = card
-  const around = [thread.mcpTrusted, thread.kind, state.i18nLang, isWrittenElsewhere(card)]
+  const around = [thread.mcpTrusted, thread.kind, display(), isWrittenElsewhere(card)]
   return html`<section class="chat-card mcp-card ${status}" data-message-index=${at}>
     ${guard([status, is, says, sel, erro, resultado, ...around], () => (status === 'pendente' ? open(thread, card) : settled(thread, card)))}
   </section>`
