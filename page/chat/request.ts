@@ -5,7 +5,7 @@ import { getCurrentModel, getCurrentProvider, modeloCatalogoValido } from '../mo
 import { providerFor } from '../threads/kind'
 import type { Thread } from '../threads/thread'
 import { effortWebSalvo } from './effort'
-import { modeConfig } from './prompts'
+import { modeConfig } from './instructions'
 
 /**
  * Where a request to a model goes and whom it is for, fixed when the person acts. It is never looked up again from the

@@ -4,7 +4,7 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { newMessage } from '../threads/message'
 import { type Thread, wholeThread } from '../threads/thread'
-import { CODE_SYSTEM_PROMPT, SYSTEM_PROMPT } from './prompts'
+import { CODE_SYSTEM_PROMPT, SYSTEM_PROMPT } from './instructions'
 import type { ModelRequest } from './request'
 import { framed, getSystemPromptForMode } from './system-prompt'
 
