@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { words } from './field'
+import { exactText } from './field'
 
 /**
  * What can be switched off besides model APIs: the web search of a reply, making tasks in project tools, and coding agents.
@@ -33,7 +33,7 @@ const MOST = 500
 
 /** Quotas by the id of an API, and under `image` for all pictures. An absent API is allowed without limit. */
 export const Grants = v.pipe(
-  v.record(words(60), Grant),
+  v.record(exactText(60), Grant),
   v.check(grants => Object.keys(grants).length <= MOST),
 )
 export type Grants = v.InferOutput<typeof Grants>

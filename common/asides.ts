@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { Wanted } from './completions'
-import { words } from './field'
+import { exactText } from './field'
 import { jsonIn } from './json'
 import { META_FORM, type Meta, readMeta } from './names'
 import { LANGUAGES, type Language, valuesIn } from './reply-language'
@@ -21,16 +21,16 @@ export const STRETCH = 40_000
 
 const jobs = [
   /** Names a thread after its first messages. */
-  v.object({ job: v.literal('name'), said: words(BEGINNING) }),
+  v.object({ job: v.literal('name'), said: exactText(BEGINNING) }),
   /** Says in one sentence what a reply gave. */
-  v.object({ job: v.literal('sentence'), asked: words(PROMPT), reply: words(REPLY) }),
+  v.object({ job: v.literal('sentence'), asked: exactText(PROMPT), reply: exactText(REPLY) }),
   /** Takes new messages into a thread's summary. */
-  v.object({ job: v.literal('summary'), before: words(SUMMARY), added: words(STRETCH) }),
+  v.object({ job: v.literal('summary'), before: exactText(SUMMARY), added: exactText(STRETCH) }),
   /** Learns from stars how somebody likes to be answered. */
   v.object({
     job: v.literal('style'),
     rated: v.pipe(
-      v.array(v.object({ stars: v.pipe(v.number(), v.minValue(1), v.maxValue(5)), reply: words(RATED) })),
+      v.array(v.object({ stars: v.pipe(v.number(), v.minValue(1), v.maxValue(5)), reply: exactText(RATED) })),
       v.maxLength(20),
     ),
   }),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { words } from './field'
+import { exactText } from './field'
 import { route } from './route'
 
 /** One turn, with the fields that its vendor gave it: a model gets its own words and calls back as it wrote them. */
@@ -14,7 +14,7 @@ export type Tool = v.InferOutput<typeof Tool>
 
 /** Which of an API's models is asked, and how freely it answers. */
 export const Wanted = {
-  model: v.optional(words(200), ''),
+  model: v.optional(exactText(200), ''),
   temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
 }
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { words } from './field'
+import { exactText } from './field'
 import { isRoomCode } from './rooms'
 import { route } from './route'
 
@@ -66,6 +66,6 @@ export const saveWebhook = route('/chat-share/save', {
 
 export const sendToChat = route('/chat-share/send', {
   plataforma: v.picklist(TEAM_CHATS),
-  titulo: words(200),
-  texto: words(2000),
+  titulo: exactText(200),
+  texto: exactText(2000),
 }).answers()

@@ -1,4 +1,4 @@
-import { text } from './field'
+import { trimmedText } from './field'
 import { route } from './route'
 
 /** How each device token begins, so that it can be told from other secrets. */
@@ -13,11 +13,11 @@ export interface Device {
 }
 
 /** The token is in this answer and nowhere else. */
-export const createDeviceToken = route('/me/device-token-create', { name: text(80) }).answers<{
+export const createDeviceToken = route('/me/device-token-create', { name: trimmedText(80) }).answers<{
   id: string
   token: string
 }>()
 
 export const listDeviceTokens = route('/me/device-tokens').answers<{ tokens: Device[] }>()
 
-export const revokeDeviceToken = route('/me/device-token-revoke', { id: text(40) }).answers()
+export const revokeDeviceToken = route('/me/device-token-revoke', { id: trimmedText(40) }).answers()

@@ -1,10 +1,10 @@
 import * as v from 'valibot'
-import { From, words } from './field'
+import { exactText, From } from './field'
 import { type Refused, route } from './route'
 import type { Saved } from './saved'
 
-const ProjectId = words(60)
-const DocKey = words(100)
+const ProjectId = exactText(60)
+const DocKey = exactText(100)
 
 /** A knowledge base that an organisation shares, or that one person keeps. */
 export interface KnowledgeProject {
@@ -123,7 +123,7 @@ export const transferKnowledge = route('/knowledge/transfer', {
 }).answers<{ nodes: number; edges: number }>()
 
 /** What a project knows about a question, as text for a model; empty when nothing. */
-export const queryKnowledge = route('/knowledge/query', { ...project, query: words(1_000_000) }).answers<{
+export const queryKnowledge = route('/knowledge/query', { ...project, query: exactText(1_000_000) }).answers<{
   texto: string
 }>()
 
@@ -172,14 +172,14 @@ export const uploadDocument = route('/knowledge/upload', {
   threadId: v.optional(v.number()),
   projectId: v.optional(ProjectId),
   filename: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(300, 'O nome do arquivo é longo demais.')),
-  mimeType: v.optional(words(200), ''),
+  mimeType: v.optional(exactText(200), ''),
   /** The document's bytes in base64, or the address of a page that the service fetches itself. */
   content: v.optional(v.string()),
-  url: v.optional(words(4000)),
+  url: v.optional(exactText(4000)),
   /** The keys of documents in whose place it comes, such as older versions of it. */
   replaces: v.optional(v.pipe(v.array(DocKey), v.maxLength(1000))),
   /** What the person's own directives say about analyses. */
-  skillsTexto: v.optional(words(100_000)),
+  skillsTexto: v.optional(exactText(100_000)),
   /** The language that people ask in. */
   lang: v.fallback(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt'),
   /** Stands in for the analysis that people read, such as the transcript of a conversation. */

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { text, words } from './field'
+import { exactText, trimmedText } from './field'
 import { type Refused, route } from './route'
 
 /** One registered model API, as its owner and the page see it: what that wrote down, but for the key. */
@@ -40,8 +40,8 @@ export const features = route('/me/features').answers<AccountFeatures>()
 
 /** The AI chosen for a kind of work: a registry id, empty for no choice, and a model, empty for the API's standard one. */
 const AiModeChoice = v.object({
-  p: v.optional(words(60), ''),
-  m: v.optional(words(200), ''),
+  p: v.optional(exactText(60), ''),
+  m: v.optional(exactText(200), ''),
 })
 export type AiModeChoice = v.InferOutput<typeof AiModeChoice>
 
@@ -78,7 +78,7 @@ const ApiId = v.pipe(
 
 /** What an API may have of them, whether its owner writes them down or it lists them itself. */
 export const MOST_MODELS = 3000
-export const ModelId = text(200)
+export const ModelId = trimmedText(200)
 
 const Model = v.union([
   ModelId,
@@ -118,9 +118,9 @@ export const ApiRecord = v.object({
   ...ApiAddress,
   /** Unique among all APIs of the platform: requests name it. "local" is never one. */
   id: ApiId,
-  label: v.optional(text(80), ''),
+  label: v.optional(trimmedText(80), ''),
   models: v.optional(v.pipe(v.array(Model), v.maxLength(MOST_MODELS, 'Esta API tem modelos demais.')), []),
-  defaultModel: v.optional(text(200), ''),
+  defaultModel: v.optional(trimmedText(200), ''),
   /** False switches it off everywhere. */
   active: v.optional(v.boolean(), true),
   /** An API of the platform that everybody may use; without it, only who runs the platform. */
@@ -131,7 +131,7 @@ export const ApiRecord = v.object({
   nativeSearch: v.optional(v.boolean(), false),
   /** It takes pictures, by `visionModel` when that is set. */
   vision: v.optional(v.boolean(), false),
-  visionModel: v.optional(text(200), ''),
+  visionModel: v.optional(trimmedText(200), ''),
 })
 
 export const listApis = route('/me/llm-list').answers<{ providers: ModelProvider[] }>()
@@ -144,7 +144,7 @@ const Named = { id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60
 /** What changes the APIs that somebody keeps: a person, or whoever runs the platform or an organisation. */
 export const apisOf = (owner: 'me' | 'admin') => ({
   /** Tries an API out. Without a key the stored one of that id is used. */
-  probe: route(`/${owner}/llm-probe`, { ...ApiAddress, id: v.optional(text(40), '') }).answers<Probed>(),
+  probe: route(`/${owner}/llm-probe`, { ...ApiAddress, id: v.optional(trimmedText(40), '') }).answers<Probed>(),
   /** Adds an API, or replaces the one that its owner calls by the same id. */
   save: route(`/${owner}/llm-save`, ApiRecord).answers(),
   remove: route(`/${owner}/llm-delete`, Named).answers(),

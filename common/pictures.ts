@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { words } from './field'
+import { exactText } from './field'
 import { route } from './route'
 
 /** Work that an API goes on with after its answer. */
@@ -39,7 +39,7 @@ export const makePicture = route('/image', {
   ),
   /** Empty: the first picture API of the account. */
   provider: v.optional(v.string(), ''),
-  model: v.optional(words(200), ''),
+  model: v.optional(exactText(200), ''),
 }).answers<{ imageUrl: string } | PictureTask>()
 
 export const pictureStatus = route('/image-status', Task).answers<

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { words } from './field'
+import { exactText } from './field'
 import { route } from './route'
 
 const Token = v.pipe(v.string(), v.regex(/^[A-Za-z\d]{1,64}$/))
@@ -21,10 +21,10 @@ export interface PublicThreadSnapshot {
 /** Gives a thread a public copy, or its copy the present content. A thread has one, whichever device asks and how often. */
 export const publishThread = route('/public/thread-publish', {
   /** The number that the thread was made with. */
-  threadId: words(40),
-  title: words(1000),
-  desc: words(5000),
-  updatedAt: words(100),
+  threadId: exactText(40),
+  title: exactText(1000),
+  desc: exactText(5000),
+  updatedAt: exactText(100),
   messages: v.array(PublicMessage),
   /** Whether the thread has a copy already, as far as this device knows. */
   renovar: v.boolean(),

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { Grants, Switches } from '../access'
-import { From, text } from '../field'
+import { From, trimmedText } from '../field'
 import { ROLES, type Role } from '../invites'
 import { type Refused, route } from '../route'
 import type { Saved } from '../saved'
@@ -21,7 +21,7 @@ export interface Organisation {
 
 export const listOrganisations = route('/admin/org-list').answers<{ orgs: Organisation[] }>()
 export const createOrganisation = route('/admin/org-create', {
-  name: v.pipe(text(120), v.minLength(1, 'Digite o nome da empresa.')),
+  name: v.pipe(trimmedText(120), v.minLength(1, 'Digite o nome da empresa.')),
 }).answers<{ orgId: string }>()
 /** `manteveSuperadmin`: the account runs the platform as before, and now this organisation too. */
 export const setOrganisationAdmin = route('/admin/org-set-admin', { orgId: Id, ...Named }).answers<
@@ -63,10 +63,10 @@ export const TEAM_SIZES = ['', '1-10', '11-50', '51-200', '201-1000', '1000+'] a
 
 /** What an organisation tells of itself, so that instructions can be written for it. */
 const Profile = {
-  site: text(300),
-  setor: text(200),
+  site: trimmedText(300),
+  setor: trimmedText(200),
   tamanho: v.picklist(TEAM_SIZES),
-  times: v.pipe(v.array(text(40)), v.maxLength(10)),
+  times: v.pipe(v.array(trimmedText(40)), v.maxLength(10)),
 }
 export type OrganisationProfile = v.InferOutput<v.ObjectSchema<typeof Profile, undefined>>
 
@@ -82,7 +82,7 @@ export const saveProfile = route('/admin/org-profile-save', { ...Profile, ...Sco
 export const suggestInstructions = route('/admin/org-profile-suggest', {
   ...Profile,
   ...Scope,
-  nome: v.optional(text(120), ''),
+  nome: v.optional(trimmedText(120), ''),
 }).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & Refused)>()
 
 /** The instructions that every conversation follows: an organisation's own, or the platform's for those without. */

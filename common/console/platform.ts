@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { Switches } from '../access'
-import { text } from '../field'
+import { trimmedText } from '../field'
 import { ROLES, type Role } from '../invites'
 import { DistributedServer } from '../mcp/servers'
 import {
@@ -84,7 +84,7 @@ export const listSearch = route('/admin/search-list').answers<{ providers: Searc
 export const saveSearch = route('/admin/search-save', {
   id: ApiRecord.entries.id,
   kind: v.picklist(SEARCH_KINDS),
-  label: v.optional(text(80), ''),
+  label: v.optional(trimmedText(80), ''),
   order: v.optional(v.pipe(v.number(), v.integer(), v.minValue(-1e6), v.maxValue(1e6)), 0),
   active: v.optional(v.boolean(), true),
   apiKey: ApiAddress.apiKey,

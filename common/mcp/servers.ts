@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { text, words } from '../field'
+import { exactText, trimmedText } from '../field'
 import { route } from '../route'
 
 /** Programs that a distributed server may be started with on people's machines. */
@@ -11,12 +11,12 @@ export const isAllowedCommand = (command: string) =>
 
 /** A tool server that people get from the platform or their organisation: a program, or an address in the cloud. */
 export const DistributedServer = v.object({
-  nome: v.pipe(text(80), v.minLength(1, 'Dê um nome ao servidor.')),
-  descricao: v.optional(text(300), ''),
-  command: v.optional(text(40), ''),
-  args: v.optional(v.pipe(v.array(words(1000)), v.maxLength(50)), []),
-  env: v.optional(v.record(words(100), words(4000)), {}),
-  url: v.optional(text(2000), ''),
+  nome: v.pipe(trimmedText(80), v.minLength(1, 'Dê um nome ao servidor.')),
+  descricao: v.optional(trimmedText(300), ''),
+  command: v.optional(trimmedText(40), ''),
+  args: v.optional(v.pipe(v.array(exactText(1000)), v.maxLength(50)), []),
+  env: v.optional(v.record(exactText(100), exactText(4000)), {}),
+  url: v.optional(trimmedText(2000), ''),
 })
 export type DistributedServer = v.InferOutput<typeof DistributedServer>
 
@@ -31,11 +31,11 @@ export const distributedServers = route('/me/mcp-list').answers<{ servers: Given
 
 /** A cloud server of the person's own, as their devices share it. A removal is an entry too, or another device would bring it back. */
 const OwnServer = v.object({
-  nome: v.pipe(text(200), v.minLength(1)),
-  url: text(2000),
-  descricao: v.optional(text(1000), ''),
+  nome: v.pipe(trimmedText(200), v.minLength(1)),
+  url: trimmedText(2000),
+  descricao: v.optional(trimmedText(1000), ''),
   enabled: v.optional(v.boolean(), true),
-  token: v.optional(words(16_000)),
+  token: v.optional(exactText(16_000)),
   /** When it was added last, in ms. Of this and a removal the later one holds. */
   addedAt: v.optional(v.number()),
   /** When it was removed, in ms. */

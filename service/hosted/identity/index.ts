@@ -4,7 +4,7 @@ import { bodyLimit } from 'hono/body-limit'
 import { HTTPException } from 'hono/http-exception'
 import * as v from 'valibot'
 import { Email } from '../../../common/console/scope'
-import { words } from '../../../common/field'
+import { exactText } from '../../../common/field'
 import { report } from '../../log'
 import type { Store } from '../../store'
 import { type Account, openAccounts } from './accounts'
@@ -36,7 +36,7 @@ const answerError = (c: Context, status: 400 | 413, message: string) =>
 
 const tooMany = () => refusal('TOO_MANY_ATTEMPTS_TRY_LATER')
 
-const credentials = { email: v.optional(words(1000)), password: v.optional(words(1000)) }
+const credentials = { email: v.optional(exactText(1000)), password: v.optional(exactText(1000)) }
 
 const signUp = { ...credentials, idToken: v.optional(v.string()) }
 
@@ -45,8 +45,8 @@ const signedIn = { idToken: v.string() }
 const changes = {
   ...credentials,
   ...signedIn,
-  displayName: v.nullish(words(256)),
-  photoUrl: v.nullish(words(2048)),
+  displayName: v.nullish(exactText(256)),
+  photoUrl: v.nullish(exactText(2048)),
 }
 
 const emailFrom = (typed = '') => {
