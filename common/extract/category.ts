@@ -14,7 +14,7 @@ export const FILE_TYPE_META = {
   txt: { icon: 'file-text', bg: '#f0f2f5', color: '#6b7280', label: 'TXT' },
   image: { icon: 'file-image', bg: '#e0f2fe', color: '#0ea5e9', label: 'Imagem' },
   other: { icon: 'file', bg: '#f0f2f5', color: '#6b7280', label: 'Arquivo' },
-}
+} as const
 
 /** The first row that fits wins: a workbook's type contains "xml" too. */
 const CATEGORIES: [FileCategory, name: RegExp, type?: RegExp][] = [

@@ -4,7 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import { writeOn } from '../kernel/focus'
 import { isMobileLayout, isPhone, openRightDrawer } from '../kernel/frame'
-import { icon, iconButton } from '../kernel/icon'
+import { type IconName, icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
@@ -25,7 +25,7 @@ export const threadHeader = newTable<Piece>()
 /** The entries of the menu of an open thread. */
 export const threadActions = newTable<
   Row & {
-    icon: string
+    icon: IconName
     /** Portuguese; translated when shown. */
     label: string
     act: (thread: Thread) => void

@@ -1,7 +1,7 @@
 import './kind.css'
 import { settings } from '../account/settings'
 import { sure, tell } from '../kernel/dialog'
-import { icon, spinner } from '../kernel/icon'
+import { type IconName, icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -153,7 +153,7 @@ const tellShared = (thread: Thread) =>
     ].join('\n\n'),
   )
 
-const badge = (look: string, title: string, picture: string, words: string, act: () => unknown = toggleThreadKind) =>
+const badge = (look: string, title: string, picture: IconName, words: string, act: () => unknown = toggleThreadKind) =>
   html`<button class="chip thread-kind-badge ${look}" title=${title} @click=${act}>${icon(picture)}<span>${words}</span></button>`
 
 /** The kind of the open thread; a click changes it. */

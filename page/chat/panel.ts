@@ -31,8 +31,8 @@ const promptList = (thread: Thread, hidden: boolean) =>
     ${thread.favorites.map((favorite, at) => {
       const [picture, name, look] =
         favorite.kind === 'user'
-          ? ['heart', t('Seu prompt favoritado'), 'love']
-          : ['star', t('Resposta favoritada'), 'on']
+          ? (['heart', t('Seu prompt favoritado'), 'love'] as const)
+          : (['star', t('Resposta favoritada'), 'on'] as const)
       return html`<div class="row panel-line">
         ${iconButton(picture, name, () => removeFavoriteFromList(thread, at), { look })}
         <button class="grow" title=${favorite.content} @click=${() => goTo(thread, favorite.messageIndex)}>

@@ -1,12 +1,12 @@
 import './progress.css'
 import { ref } from 'lit-html/directives/ref.js'
-import { icon, spinner } from '../kernel/icon'
+import { type IconName, icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 
 /** Long work, as one line that says what happens at this moment. */
 interface Progress {
-  icon: string
+  icon: IconName
   /** Already translated. */
   text: string
   /** When it began, in ms. */

@@ -1,7 +1,7 @@
 import { countsOf } from '../../common/change'
 import { inSight, undisguised } from '../../common/text'
 import { changeView } from '../content/change'
-import { icon, wordButton } from '../kernel/icon'
+import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, nothing, redraw } from '../kernel/markup'
@@ -70,7 +70,7 @@ const answered = (text: string) => html`<span>Você respondeu:</span> <b>${text}
 const expired = () => html`<span>O turno terminou antes da resposta.</span>`
 
 /** What is left of a card that asks nothing any more: as much as of any other step. */
-const closed = (picture: string, title: string, about: unknown, end: unknown) =>
+const closed = (picture: IconName, title: string, about: unknown, end: unknown) =>
   html`<div class="minor row settled">
     ${icon(picture)}<b>${title}</b>${about}
     <span class="end">${end}</span>

@@ -14,7 +14,7 @@ import { workingIndicator } from './indicator'
 import type { CodeMessage, Prompt, Speech, ToolLine } from './message'
 import { type CodeProjectState, isBusy } from './project'
 
-const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' }
+const STATES = { rodando: 'loader-circle', feito: 'check', falhou: 'triangle-alert' } as const
 
 const toolLine = ({ estado, acao, alvo, codigo, erro }: ToolLine) => {
   const why = codigo ? t('saiu com código {codigo}', { codigo }) : erro ? saidBy(erro) : ''

@@ -2,7 +2,7 @@ import './button.css'
 import type { EngineId } from '../../common/coding'
 import { onAccount } from '../account/lifetime'
 import { frame, isPhone } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { type IconName, icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -58,7 +58,7 @@ const waiting = () => {
     : nothing
 }
 
-const half = (motor: EngineId, picture: string, title: string, name: string, note: string) => html`<button
+const half = (motor: EngineId, picture: IconName, title: string, name: string, note: string) => html`<button
   class="btn"
   title=${title}
   aria-label=${name}

@@ -1,6 +1,7 @@
 import type { Kept } from '../../common/coding'
 import type { ChangedFile } from '../../common/desktop'
 import type { List } from '../chat/shown'
+import type { IconName } from '../kernel/icon'
 import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen, type Prompt } from './message'
 
@@ -14,7 +15,7 @@ type Phase = 'idle' | 'preparing' | 'running' | 'stopping'
 export interface CodeViewerTab {
   /** Unique in its project. */
   id: string
-  icon: string
+  icon: IconName
   /** Already translated. */
   label: string
   title?: string

@@ -6,6 +6,7 @@ import { mayOpenConsole } from '../console/company/role'
 import { openJoinCoopModal, openShareModal } from '../coop/room/dialog'
 import { removeFolder } from '../home/folders'
 import { setFilter } from '../home/grid-filter'
+import type { IconName } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { state } from '../kernel/state'
 import { openKnowledgeModal } from '../knowledge/dialog'
@@ -34,7 +35,7 @@ import { enviarPrompt, gerarImagem } from './thread-ai'
 
 /** One thing that the concierge can do: what its card shows, and how it is done. The labels are Portuguese. */
 interface Action {
-  icone: string
+  icone: IconName
   rotulo: string
   /** Whether something leaves by it, or acts from then on where the person doesn't see it, without another question. */
   goesOn?(args: string[], aim: Aim, talk: Talk): boolean

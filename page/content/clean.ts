@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import { iconText } from '../kernel/icon'
+import { iconeLucide } from '../kernel/icon-names'
 
 const purifier = DOMPurify()
 purifier.addHook('afterSanitizeAttributes', element => {
@@ -14,7 +15,7 @@ const drawIcons = (card: ParentNode) => {
     const classes = [...place.classList]
     const name = place.dataset.lucide ?? classes.find(one => /^fa-(?!fw$|spin$)/.test(one))
     if (!name) continue
-    place.innerHTML = iconText(name)
+    place.innerHTML = iconText(iconeLucide(name))
     const drawing = place.firstElementChild!
     if (classes.includes('fa-spin')) drawing.classList.add('ic-spin')
     drawing.classList.add(...classes.filter(one => !/^fa([srb]|-.*)$/.test(one)))

@@ -1,4 +1,4 @@
-import { iconText } from '../kernel/icon'
+import { type IconName, iconText } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 import { colours } from './colours'
@@ -30,7 +30,7 @@ const pieceEnd = (code: string, start: number) => {
 const isLong = (code: string) =>
   code.length > 2000 || code.split('\n').reduce((rows, line) => rows + Math.ceil((line.length || 1) / 84), 0) > 11
 
-const button = (act: string, name: string, label: string) =>
+const button = (act: string, name: IconName, label: string) =>
   `<button class="icon code-action-btn" type="button" data-act="${act}" title="${label}" aria-label="${label}">${iconText(name)}</button>`
 
 /** `before` is the block that an earlier part of the same code gave. */

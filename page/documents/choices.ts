@@ -1,5 +1,5 @@
 import { openDialog } from '../kernel/dialog'
-import { icon, wordButton } from '../kernel/icon'
+import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { longList } from '../kernel/long-lists'
 import { html, nothing } from '../kernel/markup'
@@ -30,7 +30,7 @@ export const chooseAction = (files: File[]) => {
   const thread = activeThread()
   if (!files.length) return
   if (!thread) return chooseThread(files)
-  const choice = (name: string, label: string, act: Act, first = false, about = '') => {
+  const choice = (name: IconName, label: string, act: Act, first = false, about = '') => {
     const take = () => {
       close()
       void act(thread, addFiles(thread, files), files)

@@ -1,6 +1,6 @@
 import { keyed } from 'lit-html/directives/keyed.js'
 import { previewFrame } from '../chat/preview'
-import { icon, spinner } from '../kernel/icon'
+import { type IconName, icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { draw, html } from '../kernel/markup'
 import { onThreadChange } from '../threads/open'
@@ -13,7 +13,7 @@ const SHOWN = 600
 
 let element: HTMLElement | null = null
 
-const note = (name: string, text: string, look = '') => html`<p class="row muted">${icon(name, look)}${text}</p>`
+const note = (name: IconName, text: string, look = '') => html`<p class="row muted">${icon(name, look)}${text}</p>`
 
 const inside = (file: ThreadAttachment) => {
   const { name, content, storageId, extracting, extractError, generated } = file

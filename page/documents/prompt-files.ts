@@ -1,7 +1,7 @@
 import './files.css'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { promptField } from '../chat/prompt'
-import { icon, iconButton, rowAction } from '../kernel/icon'
+import { type IconName, icon, iconButton, rowAction } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -12,7 +12,7 @@ import { progressOf } from './reading'
 import { stagedFiles, unstage } from './staged'
 
 /** The picture that stands for a file, in the colour of its kind. */
-export const fileTile = (file: { name: string; type?: string }, name = lookOf(file).icon, look = '') =>
+export const fileTile = (file: { name: string; type?: string }, name: IconName = lookOf(file).icon, look = '') =>
   html`<span class="file-tile" style="--kind: ${lookOf(file).color}">${icon(name, look)}</span>`
 
 /** How far the reading of a file is, in words. */

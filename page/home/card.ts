@@ -1,7 +1,7 @@
 import './card.css'
 import { confirmArchiveThread, downloadThreadHtml } from '../chat/archive'
 import { sure } from '../kernel/dialog'
-import { icon, wordButton } from '../kernel/icon'
+import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -27,7 +27,7 @@ import { alongRow, toNextCard } from './card-ways'
 const button = (
   thread: Listed,
   look: string,
-  picture: string,
+  picture: IconName,
   name: string,
   act: (event: MouseEvent) => void,
   isSet?: boolean,

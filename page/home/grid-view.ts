@@ -122,7 +122,7 @@ const EMPTY = {
     'Crie uma thread pra conversar com a IA, gerar imagens ou brainstormar junto com o time.',
   ],
   search: ['search', 'Não achei nada com isso', ''],
-}
+} as const
 
 const emptyState = () => {
   const { currentSearch: search } = state

@@ -1,9 +1,9 @@
-import { icon } from '../kernel/icon'
+import { type IconName, icon } from '../kernel/icon'
 import { html } from '../kernel/markup'
 import { activeThread, type LogEntry, logText, readDate } from '../threads/thread'
 import { side, toggleSide } from './side-state'
 
-const ICONS: Record<string, string> = { file: 'paperclip', preview: 'eye', archive: 'archive', import: 'brain' }
+const ICONS: Record<string, IconName> = { file: 'paperclip', preview: 'eye', archive: 'archive', import: 'brain' }
 const FEW = 3
 
 const entries = (logs: LogEntry[]) => {

@@ -1,6 +1,6 @@
 import './side.css'
 import { frame } from '../kernel/frame'
-import { icon, iconButton } from '../kernel/icon'
+import { type IconName, icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -30,7 +30,7 @@ const submenu = () => html`<div id="threadSubmenu">
   )}
 </div>`
 
-const filterItem = (filter: Exclude<ThreadFilter, 'folder'>, picture: string, name: string, count?: number) => {
+const filterItem = (filter: Exclude<ThreadFilter, 'folder'>, picture: IconName, name: string, count?: number) => {
   const on = state.view === 'grid' && shownFilter() === filter
   const show = () => {
     if (filter === 'active') side.submenuOpen = false

@@ -1,3 +1,5 @@
+import type { IconName } from './icon'
+
 /** Names that the set kept when its "fa-" prefix went. */
 const KEPT = `
   folder folder-open folder-plus folder-tree user users user-plus briefcase heart lightbulb rocket palette code
@@ -90,5 +92,8 @@ for (const line of CHANGED.trim().split('\n')) {
 }
 
 /** The current name of an icon, whatever age the data is that names it. */
-export const iconeLucide = (name: unknown): string =>
-  typeof name === 'string' && name ? (Object.hasOwn(ICONE_LEGADO, name) ? ICONE_LEGADO[name] : name) : 'circle'
+export const iconeLucide = (name: unknown) => {
+  if (typeof name !== 'string' || !name) return 'circle'
+  // What nobody knows draws nothing.
+  return (Object.hasOwn(ICONE_LEGADO, name) ? ICONE_LEGADO[name] : name) as IconName
+}

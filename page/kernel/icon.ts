@@ -1,18 +1,34 @@
 import first from 'virtual:icons/first'
 import { html, nothing, type TemplateResult } from 'lit-html'
+import type icons from 'lucide-static/tags.json'
+
+/** An icon of the set, by its present name or by one that the set keeps from before. */
+export type IconName =
+  | keyof typeof icons
+  | 'building-2'
+  | 'circle-alert'
+  | 'circle-help'
+  | 'history'
+  | 'home'
+  | 'link-2-off'
+  | 'music'
+  | 'shield-alert'
+  | 'smile'
+  | 'trash-2'
+  | 'triangle-alert'
 
 /** The sign-in has its own. `all-icons.ts` adds the others, and the names that older data has for them. */
 export const known = { drawings: { ...first }, nameOf: (name: string) => name }
 
 /** An icon as text, for rich text that the chat's renderers write. */
-export const iconText = (name: string, look = '') =>
+export const iconText = (name: IconName, look = '') =>
   `<svg class="lucide ${look}" viewBox="0 0 24 24" aria-hidden="true">${known.drawings[known.nameOf(name)] ?? ''}</svg>`
 
 /** One template an icon and look, so that the browser reads each drawing once, however often it stands on the page. */
 const templates = new Map<string, TemplateResult>()
 
 /** Draws an icon of the set by its name. `look` adds classes; `ic-spin` turns it. */
-export const icon = (name: string, look = '') => {
+export const icon = (name: IconName, look = '') => {
   const key = `${name} ${look}`
   let template = templates.get(key)
   if (!template) {
@@ -47,7 +63,7 @@ interface Look {
 const buttons = new Map<string, TemplateStringsArray>()
 
 const buttonOf =
-  (picture: string) =>
+  (picture: IconName | '') =>
   (parts: TemplateStringsArray, ...values: unknown[]) => {
     const key = picture + parts[0]
     let strings = buttons.get(key)
@@ -61,7 +77,7 @@ const buttonOf =
 
 /** A button that is a picture alone, with a name for those who hear the page. */
 export const iconButton = (
-  picture: string,
+  picture: IconName,
   name: string,
   act: (event: MouseEvent) => unknown,
   { look = '', title = name, pressed, expanded, disabled }: Look = {},
@@ -77,7 +93,7 @@ export const iconButton = (
 ></button>`
 
 /** One at the end of a row, named for those who don't see which row it is. */
-export const rowAction = (picture: string, title: string, of: string, act: () => unknown, look = '') =>
+export const rowAction = (picture: IconName, title: string, of: string, act: () => unknown, look = '') =>
   iconButton(picture, `${title}: ${of}`, act, { title, look })
 
 /** One that says what it does, with a picture or without. */
@@ -85,7 +101,7 @@ export const wordButton = (
   words: string,
   act: (event: MouseEvent) => unknown,
   look = '',
-  picture = '',
+  picture: IconName | '' = '',
   { title, disabled, first }: Look = {},
 ) => buttonOf(picture)`<button
   class="btn ${look}"

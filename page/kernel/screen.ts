@@ -1,3 +1,4 @@
+import type { IconName } from './icon'
 import { redraw } from './markup'
 import { deviceState, state } from './state'
 import { newTable, type Row } from './table'
@@ -10,7 +11,7 @@ interface Screen extends Row {
   /** The right panel; a screen without one takes the whole width. */
   right?: () => unknown
   /** What the button that opens that panel says of it, if there is more to say. */
-  opensRight?: { icon: string; label: string }
+  opensRight?: { icon: IconName; label: string }
   /** A panel that the screen itself opens and closes in that place; nothing while it is closed. */
   beside?: () => unknown
   /** What stands in the place of the sidebar's own content. */

@@ -1,11 +1,11 @@
 import type { KnowledgeStatus } from '../../common/knowledge'
-import { icon, spinner, wordButton } from '../kernel/icon'
+import { type IconName, icon, spinner, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { type Base, knownBase, loadBase } from './bases'
 import { documentList } from './documents'
 
-export const hint = (symbol: string, text: string) => html`<p class="fine kb-hint">${icon(symbol)}${text}</p>`
+export const hint = (symbol: IconName, text: string) => html`<p class="fine kb-hint">${icon(symbol)}${text}</p>`
 
 /** Something that could not be asked, with the way to ask again. */
 export const problem = (text: string, again: () => unknown) => html`<p class="row kb-end says-bad" role="alert">

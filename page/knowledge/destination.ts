@@ -1,7 +1,7 @@
 import './destination.css'
 import { openQuestion } from '../kernel/dialog'
 import { fieldValue } from '../kernel/fields'
-import { icon, wordButton } from '../kernel/icon'
+import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -18,7 +18,7 @@ export const askKnowledgeDest = (thread: Thread, names: string[]) =>
       scope = next
       redraw()
     }
-    const choice = (name: typeof scope, symbol: string, label: string, about: string, more: unknown = nothing) =>
+    const choice = (name: typeof scope, symbol: IconName, label: string, about: string, more: unknown = nothing) =>
       html`<label class="soft kd-choice">
         <input type="radio" name="kd" ?autofocus=${name === 'thread'} .checked=${scope === name} @change=${() => choose(name)} />
         ${icon(symbol)}<span class="grow"><strong>${label}</strong><small class="minor">${about}</small>${more}</span>

@@ -1,12 +1,12 @@
 import type { KnowledgeHealth, KnowledgeStatus } from '../../common/knowledge'
-import { icon } from '../kernel/icon'
+import { type IconName, icon } from '../kernel/icon'
 import { fmtNumber, t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { dateText } from '../threads/thread'
 
 const percent = (part: number) => fmtNumber(part * 100, 1)
 
-const fact = (symbol: string, text: string) => html`<span>${icon(symbol)}${text}</span>`
+const fact = (symbol: IconName, text: string) => html`<span>${icon(symbol)}${text}</span>`
 
 const types = ({ byType }: KnowledgeHealth) => {
   const counts = Object.entries(byType).map(([type, count]) => `${t(type)}: ${count}`)

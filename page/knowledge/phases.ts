@@ -1,4 +1,5 @@
 import type { UploadProgress } from '../../common/knowledge'
+import type { IconName } from '../kernel/icon'
 import { t } from '../kernel/language'
 
 /** How the reading of a document's parts is told, by how much of it is done. */
@@ -10,7 +11,7 @@ const CONCEPTS = [
 ]
 
 /** What each phase looks like and says, and from how many parts on these are counted. */
-const PHASES: Record<string, [icon: string, text: string, counted?: number]> = {
+const PHASES: Record<string, [icon: IconName, text: string, counted?: number]> = {
   abrindo: ['file-input', 'abrindo o documento'],
   texto: ['layers', 'separando o documento em partes'],
   conceitos: ['cpu', '', 1],

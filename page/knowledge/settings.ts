@@ -1,6 +1,6 @@
 import './settings.css'
 import type { KnowledgeProject } from '../../common/knowledge'
-import { icon, rowAction, wordButton } from '../kernel/icon'
+import { type IconName, icon, rowAction, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { state } from '../kernel/state'
@@ -11,7 +11,7 @@ import { clearBase, deleteBase, knowledgeCreateBase, renameBase } from './projec
 import { loadProjects } from './projects'
 
 const row = ({ id, name }: KnowledgeProject) => {
-  const action = (symbol: string, label: string, act: (id: string) => unknown) =>
+  const action = (symbol: IconName, label: string, act: (id: string) => unknown) =>
     rowAction(symbol, label, name, () => act(id))
   return html`<li class="row">
     ${icon('folder')}<span class="grow cut" title=${name}>${name}</span>

@@ -3,7 +3,7 @@ import './tour.css'
 import { saveProfile } from '../account/profile'
 import { toggleThreadKind } from '../chat/kind-chooser'
 import { frame } from '../kernel/frame'
-import { icon, wordButton } from '../kernel/icon'
+import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
@@ -91,7 +91,7 @@ const chooseKind = (kind: ThreadKind) => {
   else if (thread?.kind !== kind) void toggleThreadKind()
 }
 
-const kindChoice = (kind: ThreadKind, picture: string, name: string) => html`<button
+const kindChoice = (kind: ThreadKind, picture: IconName, name: string) => html`<button
   class="row pick"
   aria-pressed=${(shown.tour!.replay?.kind ?? getThreadKind(activeThread())) === kind}
   @click=${() => chooseKind(kind)}

@@ -1,7 +1,7 @@
 import './dialog.css'
 import { openDialog } from '../kernel/dialog'
 import { frame } from '../kernel/frame'
-import { icon } from '../kernel/icon'
+import { type IconName, icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
@@ -12,7 +12,7 @@ import { newTable, type Row } from '../kernel/table'
 interface SettingsTab extends Row {
   /** Portuguese; translated when shown. */
   label: string
-  icon: string
+  icon: IconName
   view: () => unknown
   /** Runs whenever the tab comes up. */
   onShow?: () => void

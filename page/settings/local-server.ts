@@ -45,7 +45,7 @@ const testLocalLlmConnection = () =>
     return { look: 'says-good', text }
   }, t('Testando...'))
 
-const ICONS = { 'says-good': 'check', 'says-bad': 'x', 'says-warn': 'circle-alert' }
+const ICONS = { 'says-good': 'check', 'says-bad': 'x', 'says-warn': 'circle-alert' } as const
 
 const testResult = ({ busy, said }: Work) => html`<p id="localLlmTestResult" role="status" class="row ${said?.look}">
   ${spins(busy)} ${said?.look && icon(ICONS[said.look])}${said?.text}

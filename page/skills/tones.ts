@@ -1,8 +1,10 @@
+import type { IconName } from '../kernel/icon'
+
 /** A way of speaking that the person can choose. The model reads its prompt and its Portuguese label. */
 interface Tone {
   id: string
   label: string
-  icon: string
+  icon: IconName
   prompt?: string
 }
 

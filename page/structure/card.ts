@@ -2,7 +2,7 @@ import '../chat/card.css'
 import './card.css'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
-import { icon, wordButton } from '../kernel/icon'
+import { type IconName, icon, wordButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { showWhole } from '../kernel/old-browsers'
@@ -72,7 +72,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
   </div>`
 }
 
-const heading = (picture: string, title: string) =>
+const heading = (picture: IconName, title: string) =>
   html`<h4 class="row fine chat-card-part">${icon(picture)}${title}</h4>`
 
 /** One of a plan's lists, where that says something. */
@@ -86,7 +86,7 @@ const list = (thread: Thread, message: ChatMessage, name: 'perguntas' | 'passos'
   return items.length ? html`${head}<ol class="estrutura-list">${items}</ol>` : nothing
 }
 
-const badge = (name: string, text: string, title?: string) =>
+const badge = (name: IconName, text: string, title?: string) =>
   html`<span class="chip" title=${title ?? nothing}>${icon(name)}<span class="cut">${text}</span></span>`
 
 /** Whose a room's plan is, and who may run it. */

@@ -1,7 +1,7 @@
 import './connections.css'
 import type { TaskProvider } from '../../common/tasks'
 import { typedIn } from '../kernel/fields'
-import { icon } from '../kernel/icon'
+import { type IconName, icon } from '../kernel/icon'
 import { failure, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 
@@ -19,7 +19,7 @@ interface Field {
 export interface TaskApp {
   id: TaskProvider
   name: string
-  icon: string
+  icon: IconName
   color: string
   fields: Field[]
   /** Where what the fields take is found. */

@@ -1,3 +1,4 @@
+import type { IconName } from '../kernel/icon'
 import { iconeLucide } from '../kernel/icon-names'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
@@ -10,7 +11,7 @@ export interface Folder {
   id: string
   /** The defaults keep their Portuguese names, and are translated when shown. */
   name: string
-  icon: string
+  icon: IconName
   color: string
   /** When it was made: an erasure of the account takes all that is older. */
   updatedTs?: number
@@ -24,10 +25,23 @@ export const DEFAULT_FOLDERS: Folder[] = [
   { id: 'lazer', name: 'Lazer', icon: 'gamepad-2', color: '#c79a3a' },
 ]
 
-export const FOLDER_ICONS =
-  `folder user briefcase gamepad-2 heart lightbulb rocket palette code book music camera flask-conical graduation-cap star`.split(
-    ' ',
-  )
+export const FOLDER_ICONS: IconName[] = [
+  'folder',
+  'user',
+  'briefcase',
+  'gamepad-2',
+  'heart',
+  'lightbulb',
+  'rocket',
+  'palette',
+  'code',
+  'book',
+  'music',
+  'camera',
+  'flask-conical',
+  'graduation-cap',
+  'star',
+]
 
 declare module '../kernel/state' {
   interface State {

@@ -1,3 +1,4 @@
+import type { IconName } from '../kernel/icon'
 import { failure, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
@@ -71,7 +72,7 @@ const isUntold = ({ messages }: Thread) => !messages.some(({ role, analysis }) =
  * How a Synced thread is shown. Each word that is written goes up at once: the picture alone tells of that, so that the words
  * stand still, and change where something stays behind.
  */
-export const synced = (one: Listed) => {
+export const synced = (one: Listed): { picture: IconName; words: string; about: string } => {
   const arrival = isWhole(one) && services.sync?.arrivalOf(one)
   if (arrival === 'waiting') {
     const about = t('O que há de novo ainda está só neste aparelho')

@@ -13,7 +13,7 @@ const KINDS = {
   revise: { colour: '#d9822b', icon: 'rotate-ccw', label: 'Reavaliação' },
   branch: { colour: '#3a7bd5', icon: 'git-branch', label: 'Hipótese' },
   step: { colour: '#8a8a99', icon: 'circle', label: 'Passo' },
-}
+} as const
 export const trackerKindMeta = (kind: Step['kind']) => KINDS[kind]
 
 /** The first of them whose words a text has gives its kind. */

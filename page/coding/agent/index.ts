@@ -1,6 +1,6 @@
 import './agent.css'
 import type { AccessMode, Effort } from '../../../common/coding'
-import { icon } from '../../kernel/icon'
+import { type IconName, icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { newMenu } from '../../kernel/menu'
@@ -17,7 +17,7 @@ import { EFFORTS, hsEffortSalvo, hsTrocarEffort, isOurs } from './settings'
 
 interface Choice {
   rotulo: string
-  icone?: string
+  icone?: IconName
   /** It is the one in force. */
   ativo?: boolean
   acao?: () => unknown
@@ -26,7 +26,7 @@ interface Choice {
 }
 
 /** A chip below the prompt whose choices open above it. */
-const newChooser = (id: string, picture: string, choices: () => Choice[]) => {
+const newChooser = (id: string, picture: IconName, choices: () => Choice[]) => {
   const menu = newMenu(`#${id}`)
   let shown = choices
   const choose = ({ acao, itens }: Choice) => {
@@ -58,7 +58,7 @@ const newChooser = (id: string, picture: string, choices: () => Choice[]) => {
   </div>`
 }
 
-const ACCESS: Record<AccessMode, string> = { readonly: 'eye', workspace: 'pen-line', full: 'shield-alert' }
+const ACCESS: Record<AccessMode, IconName> = { readonly: 'eye', workspace: 'pen-line', full: 'shield-alert' }
 
 const access = newChooser('hsAcessoChip', 'shield', () =>
   (Object.keys(ACCESS) as AccessMode[]).map(mode => ({

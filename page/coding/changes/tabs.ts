@@ -9,7 +9,7 @@ import { codeIconeArquivo } from '../files/icons'
 import { codeAbrirArquivo } from '../files/open'
 import type { ToolLine } from '../message'
 import { filesChange } from '../moments'
-import type { CodeProjectState } from '../project'
+import type { CodeProjectState, CodeViewerTab } from '../project'
 import { fixedTabs, showTab } from '../viewer'
 import { codeAbrirDiff } from './diff-tab'
 
@@ -49,7 +49,7 @@ const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) =
   ${files.length ? changedFiles(project, files) : html`<p>Nenhuma alteração pendente neste projeto.</p>`}
 </div>`
 
-const STATES = { rodando: 'loader-circle', feito: 'circle-check', falhou: 'circle-x' }
+const STATES = { rodando: 'loader-circle', feito: 'circle-check', falhou: 'circle-x' } as const
 
 /** A line that opens a file, where it names one. */
 const item = (project: CodeProjectState, look: string, path: string | null, says: unknown) =>
@@ -93,7 +93,7 @@ const codeRenderResumo = (project: CodeProjectState) => {
 
 fixedTabs.of = project => {
   const { gitArquivos: files } = project
-  const summary = {
+  const summary: CodeViewerTab = {
     id: 'resumo',
     icon: 'list-checks',
     label: t('Resumo'),
@@ -101,7 +101,7 @@ fixedTabs.of = project => {
     view: () => codeRenderResumo(project),
   }
   if (!files) return [summary]
-  const changes = {
+  const changes: CodeViewerTab = {
     id: 'alteracoes',
     icon: 'file-diff',
     label: t('Alterações'),

@@ -1,9 +1,11 @@
-const ICONS: Record<string, string> = {}
+import type { IconName } from '../../kernel/icon'
+
+const ICONS: Record<string, IconName> = {}
 for (const [icon, endings] of [
   ['file-image', 'png jpg jpeg gif webp svg ico'],
   ['file-text', 'pdf md txt log'],
   ['file-code', 'js jsx ts tsx css html htm json py sh'],
-]) {
+] as const) {
   for (const ending of endings.split(' ')) ICONS[ending] = icon
 }
 

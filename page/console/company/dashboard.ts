@@ -3,7 +3,7 @@ import { type Metrics, readMetrics } from '../../../common/console/platform'
 import type { Role } from '../../../common/invites'
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
-import { icon } from '../../kernel/icon'
+import { type IconName, icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { avatarIniciais, ROLE_COLORS } from './person'
@@ -15,7 +15,7 @@ const metrics = newSource('metrics', () => ask(readMetrics, viewedScope()))
 
 const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
 
-const figure = (picture: string, count: unknown, label: unknown) =>
+const figure = (picture: IconName, count: unknown, label: unknown) =>
   html`<div><b>${count}</b><span class="row minor">${icon(picture, 'faint')} ${label}</span></div>`
 
 const usageByApi = ({ tokens7, msgs7, tokensHoje, nomes }: Metrics) => {

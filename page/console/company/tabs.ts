@@ -1,11 +1,12 @@
 import type { Role } from '../../../common/invites'
+import type { IconName } from '../../kernel/icon'
 import { newTable, type Row } from '../../kernel/table'
 
 /** A part of the console: it asks for what it shows at each visit. */
 export interface ConsolePart extends Row {
   /** Portuguese; translated when shown. */
   label: string
-  icon: string
+  icon: IconName
   /** Runs at each visit. */
   enter?: () => unknown
   view: () => unknown

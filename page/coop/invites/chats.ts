@@ -3,7 +3,7 @@ import { chatShareStatus, saveWebhook, sendToChat, type TeamChat } from '../../.
 import { ask } from '../../account/ask'
 import { newSource } from '../../account/source'
 import { typedIn } from '../../kernel/fields'
-import { icon, iconButton } from '../../kernel/icon'
+import { type IconName, icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -17,7 +17,7 @@ const known = newSource('team-chats', () => ask(chatShareStatus, {}))
 interface App {
   id: TeamChat
   name: string
-  icone: string
+  icone: IconName
   ajuda: () => unknown
 }
 

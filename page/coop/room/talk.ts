@@ -7,7 +7,7 @@ import { conversationSide } from '../../chat/screen'
 import { announce } from '../../kernel/announce'
 import { writeOn } from '../../kernel/focus'
 import { frame } from '../../kernel/frame'
-import { icon, iconButton } from '../../kernel/icon'
+import { type IconName, icon, iconButton } from '../../kernel/icon'
 import { fmtNumber, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
@@ -111,7 +111,7 @@ const unread = ({ chatLog, selfId }: CoopSession) =>
 const box = (session: CoopSession) => {
   const { chatLog, selfId } = session
   const minimized = own.coopTalk.shown === 'minimized'
-  const button = (picture: string, label: string, to: Shown) =>
+  const button = (picture: IconName, label: string, to: Shown) =>
     iconButton(picture, t(label), event => {
       // The bar around it opens the box.
       event.stopPropagation()

@@ -1,3 +1,4 @@
+import type { IconName } from '../../kernel/icon'
 import './card.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { leadOn } from '../../chat/shown'
@@ -27,7 +28,7 @@ const MCP_CARD_ROTULOS = {
 const effectiveStatus = (card: McpToolCard) =>
   card.status === 'pendente' && stepOf(card)?.is !== 'asks' ? 'expirado' : card.status
 
-const labelOf = (card: McpToolCard): readonly [icon: string, text: string, look?: string] => {
+const labelOf = (card: McpToolCard): readonly [icon: IconName, text: string, look?: string] => {
   const step = stepOf(card)?.is
   if (step === 'runs') return ['loader-circle', 'executando…', 'ic-spin']
   if (step === 'signs-in') return ['key-round', 'aguardando login']
@@ -139,7 +140,7 @@ const output = (card: McpToolCard) => {
   ].filter(part => part !== nothing)
 }
 
-const note = (name: string, text: string, look = '') =>
+const note = (name: IconName, text: string, look = '') =>
   html`<p class="minor row chat-card-part mcp-note ${look}">${icon(name)}${text}</p>`
 
 const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} recebe os argumentos desta chamada.'

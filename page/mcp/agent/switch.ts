@@ -72,4 +72,4 @@ export const agentActions = [
     act: mcpAgentRevogar,
     when: () => isPhone() && hasTools() && trustsSome(activeThread()!),
   },
-]
+] as const

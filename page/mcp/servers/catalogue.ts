@@ -1,5 +1,5 @@
 import './catalogue.css'
-import { icon } from '../../kernel/icon'
+import { type IconName, icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 
@@ -10,7 +10,7 @@ export interface CatalogueEntry {
   url: string
   /** Portuguese, as `desc`; translated when shown. */
   cat: string
-  icone: string
+  icone: IconName
   /** How it lets people in: at once, by a sign-in, or with a key alone, since it signs in registered programs only. */
   auth: 'aberto' | 'oauth' | 'chave'
   desc: string
