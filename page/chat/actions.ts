@@ -3,14 +3,14 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
-import { accountState } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import { addLog, dateText, type Thread } from '../threads/thread'
 import { stopHidden } from './turn'
 
 /** The notice about hidden messages was closed; the next rewind brings it back. */
-export const banner = accountState(() => ({ _restoreBannerDismissed: false }))
+export const banner = ownState('restoreBanner', () => ({ _restoreBannerDismissed: false }))
 
 /** The way that browsers leave open to pages which came over plain http. */
 const copyMarked = (text: string) => {

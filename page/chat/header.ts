@@ -9,7 +9,7 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { showScreen } from '../kernel/screen'
 import { services } from '../kernel/services'
-import { accountState } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import { newTable, type Piece, pieces, type Row } from '../kernel/table'
 import { updateThread } from '../threads/actions'
 import { threadCode } from '../threads/code'
@@ -48,7 +48,7 @@ threadActions.add(
 )
 
 /** A title that is being typed: neither a redraw nor a name that a model gives meanwhile takes it away. */
-const own = accountState(() => ({ typedTitle: null as { thread: Thread; text: string } | null }))
+const own = ownState('threadHeader', () => ({ typedTitle: null as { thread: Thread; text: string } | null }))
 
 /** Gives the open thread the title that was typed. An empty one is no name, so the last one stays. */
 const updateChatTitle = () => {

@@ -1,5 +1,5 @@
 import { redraw } from '../kernel/markup'
-import { accountState } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 
 /** What goes on in a thread: a line under its messages that is no part of it, and never stored. */
@@ -8,16 +8,16 @@ interface StatusLine {
   view: () => unknown
 }
 
-const own = accountState(() => ({ statusLines: [] as StatusLine[] }))
+const own = ownState('statusLines', () => ({ all: [] as StatusLine[] }))
 
-export const statusOf = (thread?: Thread) => own.statusLines.filter(line => line.thread === thread)
+export const statusOf = (thread?: Thread) => own.all.filter(line => line.thread === thread)
 
 /** Shows a line until the answered function is called. */
 export const showStatus = (line: StatusLine) => {
-  own.statusLines.push(line)
+  own.all.push(line)
   redraw()
   return () => {
-    own.statusLines = own.statusLines.filter(one => one !== line)
+    own.all = own.all.filter(one => one !== line)
     redraw()
   }
 }

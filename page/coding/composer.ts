@@ -5,7 +5,7 @@ import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { newMenu } from '../kernel/menu'
-import { accountState } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import { intoText, textBox } from '../kernel/text-box'
 import { agentChips } from './agent'
 import { type CodeProjectState, giveBack, isBusy } from './project'
@@ -14,7 +14,7 @@ import { statsLine } from './trajectory'
 import { next, sendCode, steer } from './turn'
 
 /** The agent weighs a text that interrupts it, and doesn't just follow it. */
-const own = accountState(() => ({ codeSteerInteligente: true }))
+const own = ownState('codeComposer', () => ({ codeSteerInteligente: true }))
 
 const promptBox = () => document.getElementById('codePrompt') as HTMLTextAreaElement | null
 export const focusPrompt = () => redraw(() => leadFocus(promptBox()))

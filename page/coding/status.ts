@@ -2,17 +2,17 @@ import { type EngineError, NO_FOLDER, type Words } from '../../common/coding'
 import { announce } from '../kernel/announce'
 import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { saidBy } from './engine'
 import { activeProject, type CodeProjectState, type CodeStatus } from './project'
 
 /** What stands on the status line while no project shows. */
-const own = accountState(() => ({ codeStatus: { text: () => '' } as CodeStatus }))
+const own = ownState('codeStatus', () => ({ now: { text: () => '' } as CodeStatus }))
 
 /** Shows it on the line of a project, which may be in the background. The one that shows, if none is named. */
 export const showStatus = (status: CodeStatus, project = activeProject()) => {
   if (project) project.status = status
-  else own.codeStatus = status
+  else own.now = status
   if (state.view === 'code' && project === activeProject()) announce(status.text())
   redraw()
 }
@@ -40,4 +40,4 @@ export const tellOutcome = async (work: () => unknown, said: string, values?: Wo
   }
 }
 
-export const statusOf = (project?: CodeProjectState) => project?.status ?? own.codeStatus
+export const statusOf = (project?: CodeProjectState) => project?.status ?? own.now

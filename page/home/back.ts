@@ -1,12 +1,12 @@
 import { onOverlay } from '../kernel/dialog'
 import { closeDrawers } from '../kernel/frame'
 import { showScreen } from '../kernel/screen'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { continueThread } from '../threads/open'
 import { activeThread } from '../threads/thread'
 
 /** The screen that the browser's Back has led away from, and its thread if it is about one. */
-const own = accountState(() => ({ leftByBack: null as { view: string; thread?: number } | null }))
+const own = ownState('leftByBack', () => ({ screen: null as { view: string; thread?: number } | null }))
 
 /**
  * The browser's Back, and a phone's gesture, lead from any screen to the grid instead of out of the page. For that the
@@ -35,13 +35,14 @@ const leaveDialog = () => {
 const isCovered = () => !!state.drawer || !!document.querySelector('dialog:modal')
 
 addEventListener('popstate', () => {
-  const { view, leftByBack: left } = own
+  const { view } = state
+  const { screen: left } = own
   if (isApart()) {
     // Forward leads to the screen that Back has left, and nowhere from one that the person has opened since.
     if (view !== 'grid' || !left || isCovered()) return
     return left.thread ? continueThread(left.thread) : showScreen(left.view)
   }
-  own.leftByBack = null
+  own.screen = null
   // What lies over a screen goes first.
   if (isCovered()) {
     if (!leaveDialog()) closeDrawers()
@@ -50,7 +51,7 @@ addEventListener('popstate', () => {
   // The person had come back to the grid by themselves: now they want to leave.
   else if (view === 'grid') history.back()
   else {
-    own.leftByBack = { view, thread: view === 'chat' ? activeThread()?.id : undefined }
+    own.screen = { view, thread: view === 'chat' ? activeThread()?.id : undefined }
     showScreen('grid')
   }
 })

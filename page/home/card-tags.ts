@@ -2,14 +2,14 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { EDITABLE } from '../kernel/old-browsers'
-import { accountState } from '../kernel/state'
+import { ownState } from '../kernel/state'
 import { tagThread } from '../threads/actions'
 import type { Listed } from '../threads/cards'
 import { typed } from './card-fields'
 import { alongRow } from './card-ways'
 
 /** The thread whose card has one chip more than tags: the new one, until the person leaves it. */
-const own = accountState(() => ({ tagAddedTo: null as number | null }))
+const own = ownState('cardTags', () => ({ tagAddedTo: null as number | null }))
 
 /** The tags that each card shows. Those that come while somebody types in one of them wait until they have left it. */
 const shown = new WeakMap<Listed, string[]>()

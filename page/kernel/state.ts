@@ -2,14 +2,14 @@
  * Everything the page shows, as plain fields that are changed in place and followed by a save and a redraw. What can be
  * worked out from others is no field, and a variable of a module holds only a cache or work that runs.
  *
- * Each subject declares its own fields beside its code:
+ * Each subject declares the fields that others need beside its code:
  *
  *     declare module '../kernel/state' { interface State { threads: Thread[] } }
  *     accountState(() => ({ threads: [] }))
  *
- * Those that nobody else needs are known where they are made alone:
+ * What nobody else needs, such as what stands in a form, it keeps for itself:
  *
- *     const own = accountState(() => ({ typedTitle: '' }))
+ *     const form = ownState('newThread', () => ({ typedTitle: '' }))
  */
 // biome-ignore lint/suspicious/noEmptyInterface: subjects fill it
 export interface State {}
@@ -22,15 +22,12 @@ const beginnings: (() => Partial<State>)[] = []
 export const deviceState = <Own>(fields: Partial<State> & Own) => Object.assign(state, fields)
 
 /** Fields that belong to the signed-in account: a logout puts them back to how they began. */
-export const accountState = <Own>(begin: () => Partial<State> & Own) => {
+export const accountState = (begin: () => Partial<State>) => {
   beginnings.push(begin)
-  return Object.assign(state, begin())
+  Object.assign(state, begin())
 }
 
-/**
- * What one subject keeps for itself of an account, such as what stands in a form. It has its type from how it begins, and stands in
- * `state` under its name.
- */
+/** The same for what one subject keeps for itself. It has its type from how it begins, and stands in `state` under its name. */
 export const ownState = <T extends object>(name: string, begin: () => T): T => {
   const own = begin()
   accountState(() => ({ [name]: Object.assign(own, begin()) }))

@@ -1,7 +1,7 @@
 import { type KnowledgeBase, type KnowledgeStatus, knowledgeStatus } from '../../common/knowledge'
 import { ask } from '../account/ask'
 import { redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { providerFor } from '../threads/kind'
 import { isVault, type Thread } from '../threads/thread'
 import { deviceStatus } from './device-graph'
@@ -20,7 +20,7 @@ interface Known {
   asked?: Promise<KnowledgeStatus>
 }
 
-const own = accountState(() => ({ knownBases: {} as Record<string, Known> }))
+const own = ownState('knownBases', () => ({ all: {} as Record<string, Known> }))
 
 /** A thread's knowledge is found by the id that it was created with, on every device. Copies begin without any. */
 export const knowledgeId = ({ bornId, id }: Thread) => bornId ?? id
@@ -42,7 +42,7 @@ const nameOf = (base: Base) => (base.scope === 'project' ? base.projectId : `${b
 
 /** Asks again what a base holds, and answers whether that is known now. What was known before stays in sight meanwhile. */
 export const loadBase = async (base: Base) => {
-  const known = (own.knownBases[nameOf(base)] ??= {})
+  const known = (own.all[nameOf(base)] ??= {})
   const asked = base.scope === 'device' ? deviceStatus(base.threadId) : ask(knowledgeStatus, base)
   known.asked = asked
   redraw()
@@ -57,11 +57,11 @@ export const loadBase = async (base: Base) => {
 }
 
 /** A base has taken a document: from now on it tells what that says, though nobody has asked yet what it holds. */
-export const noteDocument = (base: Base, key: string) => own.knownBases[nameOf(base)]?.keys?.add(key)
+export const noteDocument = (base: Base, key: string) => own.all[nameOf(base)]?.keys?.add(key)
 
 /** For views: what is known of a base, which is asked for when it shows for the first time. */
 export const knownBase = (base: Base): Known => {
-  const known = own.knownBases[nameOf(base)]
-  if (!known) queueMicrotask(() => own.knownBases[nameOf(base)] ?? loadBase(base))
+  const known = own.all[nameOf(base)]
+  if (!known) queueMicrotask(() => own.all[nameOf(base)] ?? loadBase(base))
   return known ?? {}
 }

@@ -9,7 +9,7 @@ import { t } from '../kernel/language'
 import { longText } from '../kernel/long-text'
 import { html, markupOf, nothing, redraw } from '../kernel/markup'
 import { services } from '../kernel/services'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { skillsAtivasNomes } from '../skills/prompt'
 import { skillsSelo } from '../skills/seal'
 import { allRead } from '../threads/load'
@@ -43,7 +43,7 @@ declare module '../threads/message' {
 }
 
 /** The conversations that were opened in their cards, by their documents' keys. */
-const own = accountState(() => ({ transcripts: new Map() as Map<string, string> }))
+const own = ownState('analysisCards', () => ({ transcripts: new Map() as Map<string, string> }))
 
 /** What was learnt, in one sentence. An address stands beside it. */
 const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {

@@ -14,7 +14,7 @@ import { tell } from '../kernel/dialog'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
-import { accountState, state } from '../kernel/state'
+import { ownState, state } from '../kernel/state'
 import { isHeard } from '../threads/kind'
 import { activeThread, type Thread } from '../threads/thread'
 import { endOf } from './aside'
@@ -28,7 +28,7 @@ interface Panel {
   close(): void
 }
 
-const own = accountState(() => ({
+const own = ownState('insights', () => ({
   insightPanel: null as Panel | null,
   /** The thread whose answers new suggestions follow, since the person goes by them. */
   insightModeActive: null as Thread | null,

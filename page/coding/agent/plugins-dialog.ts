@@ -3,7 +3,7 @@ import { openDialog } from '../../kernel/dialog'
 import { icon, wordButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, redraw } from '../../kernel/markup'
-import { accountState } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
 import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './settings'
 
 /** The tool servers of this computer, which the agents use too. */
@@ -15,7 +15,7 @@ export const pluginsButton = () =>
   </button>`
 
 /** What the plugins' dialog showed last. */
-const own = accountState(() => ({ hsPluginsAba: 'config' as 'config' | 'list' }))
+const own = ownState('hsPlugins', () => ({ hsPluginsAba: 'config' as 'config' | 'list' }))
 
 const LIMITS = [
   {

@@ -7,7 +7,7 @@ import { bound } from '../../kernel/fields'
 import { icon, iconButton } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState } from '../../kernel/state'
+import { ownState } from '../../kernel/state'
 import { hsPresetObj } from '../agent/presets'
 import { hsEffortSalvo, isOurs } from '../agent/settings'
 import { codeAcessoSalvo } from '../motor'
@@ -35,7 +35,7 @@ const VIEWS = { dur: hsLinhaTempo, turns, calls }
 type View = keyof typeof VIEWS
 
 /** How the steps of a session show, and what is looked for in them. */
-const own = accountState(() => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
+const own = ownState('hsTrajectory', () => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
 
 const hsTrocarVisao = (view: View) => {
   own.hsTrajVisao = view

@@ -1,15 +1,15 @@
 import './banner.css'
 import { icon } from '../../kernel/icon'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { bannerOff } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
 /** The guest has put the reminder of their temporary access away. */
-const own = accountState(() => ({ isGuestBannerOff: !!bannerOff.get() }))
+const own = ownState('guestBanner', () => ({ isOff: !!bannerOff.get() }))
 
 export const showBanner = (shown = true) => {
-  own.isGuestBannerOff = !shown
+  own.isOff = !shown
   bannerOff.set(shown ? '' : '1')
   redraw()
 }
@@ -17,7 +17,7 @@ export const showBanner = (shown = true) => {
 /** Tells a guest how long they may stay, and how to stay for good. */
 export const banner = () => {
   const user = state.currentUser
-  if (!user?.guest || own.isGuestBannerOff || state.gate.shown) return nothing
+  if (!user?.guest || own.isOff || state.gate.shown) return nothing
   return html`<aside class="over guest-banner" id="coopGuestBanner">
     <strong>${icon('user-round-cog')} <span>Você está com acesso temporário de convidado</span></strong>
     <p class="muted">

@@ -6,12 +6,12 @@ import { announce } from '../../kernel/announce'
 import { icon } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { coopJoinRoomSmart } from '../room/control'
 import { leadQuestion } from '../room/hosting'
 
 /** Rooms that colleagues ask this person into, under the names that the invitations have in the account. */
-const own = accountState(() => ({ coopInvites: {} as Record<string, Invitation> }))
+const own = ownState('coopInvites', () => ({ all: {} as Record<string, Invitation> }))
 
 const placeOf = async ({ userId }: User, room = '') => {
   const client = await initFirebase()
@@ -23,9 +23,9 @@ export const coopWatchInvites = async (user: User) => {
   const found = firebaseReady() ? await placeOf(user) : null
   if (!found || state.currentUser !== user) return
   return found.live.onValue(found.place, invites => {
-    const known = own.coopInvites
-    own.coopInvites = invites.val() ?? {}
-    for (const [room, { deNome }] of Object.entries(own.coopInvites)) {
+    const known = own.all
+    own.all = invites.val() ?? {}
+    for (const [room, { deNome }] of Object.entries(own.all)) {
       if (!known[room]) announce(`${text(deNome) || t('Um colega')} ${t('convidou você para uma sessão CO-OP')}`)
     }
     redraw()
@@ -34,7 +34,7 @@ export const coopWatchInvites = async (user: User) => {
 
 /** The card goes with the invitation, which is gone on the person's other devices too. */
 const coopDispensarConvite = async (room: string) => {
-  delete own.coopInvites[room]
+  delete own.all[room]
   redraw()
   const found = await placeOf(state.currentUser!, room)
   await found?.live.remove(found.place)
@@ -69,7 +69,7 @@ const card = ([room, { deNome, titulo }]: [string, Invitation]) => {
 }
 
 export const coopInvites = () => {
-  const invites = Object.entries(own.coopInvites)
+  const invites = Object.entries(own.all)
   const question = leadQuestion()
   return (invites.length || question !== nothing) && !state.gate.shown
     ? html`<div class="coop-invite-stack" id="coopInviteStack">${question}${invites.map(card)}</div>`

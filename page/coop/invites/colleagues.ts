@@ -6,7 +6,7 @@ import { iconButton, spinner } from '../../kernel/icon'
 import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
-import { accountState, state } from '../../kernel/state'
+import { accountState, ownState, state } from '../../kernel/state'
 import { bare } from '../../kernel/text'
 import { isFull } from '../room/dialog'
 import { coopParticipant } from '../room/session'
@@ -17,8 +17,10 @@ declare module '../../kernel/state' {
     colleagues: { list?: Colleague[]; failure?: string; wanted?: string } | null
   }
 }
+accountState(() => ({ colleagues: null }))
+
 /** Whom this person has invited, as room code and account. */
-const own = accountState(() => ({ colleagues: null, coopInvited: new Set<string>() }))
+const invited = ownState('coopInvited', () => ({ all: new Set<string>() }))
 
 export const loadColleagues = async () => {
   const mine: NonNullable<typeof state.colleagues> = {}
@@ -34,15 +36,15 @@ export const loadColleagues = async () => {
 
 const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
   if (isFull()) return
-  const { coopInvited } = own
-  const invited = `${roomId} ${uid}`
-  coopInvited.add(invited)
+  const { all } = invited
+  const invitation = `${roomId} ${uid}`
+  all.add(invitation)
   redraw()
   try {
     await ask(inviteColleague, { roomId, uid })
     coopToast(t('Convite enviado. Seu colega vai receber um aviso para entrar.'))
   } catch (error) {
-    coopInvited.delete(invited)
+    all.delete(invitation)
     coopToast((error as Error).message)
     redraw()
   }
@@ -50,7 +52,7 @@ const coopConvidarColega = async (roomId: string, { uid }: Colleague) => {
 
 const person = (roomId: string, colleague: Colleague) => {
   const { uid, nome, email } = colleague
-  const isInvited = own.coopInvited.has(`${roomId} ${uid}`)
+  const isInvited = invited.all.has(`${roomId} ${uid}`)
   const label = isInvited ? t('Convite enviado') : t('Convidar para a sessão')
   return html`<li>
     ${coopFace({ name: nome, color: '#7c6ff7' })}

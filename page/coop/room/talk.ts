@@ -12,7 +12,7 @@ import { fmtNumber, t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { coopSafeColor } from '../../kernel/person'
-import { accountState, state } from '../../kernel/state'
+import { ownState, state } from '../../kernel/state'
 import { onThreadChange } from '../../threads/open'
 import { type ChatLine, type CoopSession, coopParticipant, coopSelf, openSession, sessionParts } from './session'
 import { coopPublishTyping } from './typing'
@@ -20,11 +20,10 @@ import { coopPublishTyping } from './typing'
 type Shown = 'closed' | 'open' | 'minimized'
 
 /** The box in which people talk beside the conversation, and how many of its lines were seen. */
-const own = accountState(() => ({ coopTalk: { shown: 'closed' as Shown, seen: 0 } }))
+const talk = ownState('coopTalk', () => ({ shown: 'closed' as Shown, seen: 0 }))
 
 const turnTo = (shown: Shown) => {
-  const { coopTalk: talk, coopSession } = own
-  if (talk.shown === 'open') talk.seen = coopSession?.chatLog.length ?? 0
+  if (talk.shown === 'open') talk.seen = state.coopSession?.chatLog.length ?? 0
   talk.shown = shown
 }
 
@@ -106,11 +105,11 @@ const toEnd = (lines: number) => (log?: Element) => {
 }
 
 const unread = ({ chatLog, selfId }: CoopSession) =>
-  chatLog.slice(own.coopTalk.seen).filter(({ by, system }) => by !== selfId && !system).length
+  chatLog.slice(talk.seen).filter(({ by, system }) => by !== selfId && !system).length
 
 const box = (session: CoopSession) => {
   const { chatLog, selfId } = session
-  const minimized = own.coopTalk.shown === 'minimized'
+  const minimized = talk.shown === 'minimized'
   const button = (picture: IconName, label: string, to: Shown) =>
     iconButton(picture, t(label), event => {
       // The bar around it opens the box.
@@ -155,7 +154,7 @@ conversationSide.add({
   name: 'coop-chat',
   view() {
     const session = openSession()
-    if (!session || own.coopTalk.shown !== 'closed') return nothing
+    if (!session || talk.shown !== 'closed') return nothing
     shownLines = 0
     const news = unread(session)
     return html`<button
@@ -174,7 +173,7 @@ frame.float.add({
   order: 5,
   view() {
     const session = openSession()
-    return session && own.view === 'chat' && own.coopTalk.shown !== 'closed' ? box(session) : nothing
+    return session && state.view === 'chat' && talk.shown !== 'closed' ? box(session) : nothing
   },
 })
 
@@ -197,7 +196,7 @@ sessionParts.add({
         .filter(({ text }) => typeof text === 'string')
         .sort((one, other) => (one.ts ?? 0) - (other.ts ?? 0))
       // What was said before this person came isn't news.
-      if (isFirst) own.coopTalk.seen = session.chatLog.length
+      if (isFirst) talk.seen = session.chatLog.length
       else tellNew(session, known)
       isFirst = false
       redraw()
