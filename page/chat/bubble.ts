@@ -138,7 +138,7 @@ const actions = (thread: Thread, message: ChatMessage, beside: Beside) => html`<
   }
   ${iconButton('copy', t('Copiar'), () => (kindOf(message)?.copy ?? copyResponse)(message))}
   ${
-    // Nobody asked for a greeting, nor for what follows an answer, as what an import brought: another one would only take its place.
+    // A greeting, and a message that follows an answer, such as an imported one, were never asked for: no new answer replaces them.
     message.greeting || beside.followsAnswer || kindOf(message)?.again === null || !beside.mayAnswerAgain
       ? nothing
       : iconButton('refresh-cw', t('Nova resposta'), () => answerAgain(thread, message))
