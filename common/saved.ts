@@ -8,6 +8,12 @@ export interface Saved<T> {
 /** Whether a save was made from what stands there now. Pages of older versions don't say. */
 export const isMadeFrom = (from: string | undefined, now: unknown) => from === undefined || from === printOf(now)
 
+/** What stands of a text that was written in two places at once: all that both say. */
+export const bothTexts = (one: string, other: string) => {
+  if (one.includes(other)) return one
+  return other.includes(one) ? other : `${one}\n\n${other}`
+}
+
 /** The entries that aren't as before. */
 export const changed = <T extends object>(before: T, now: T): T => {
   const old = new Map(Object.entries(before))

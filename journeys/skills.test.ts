@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { BrowserContext, Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
-import { conversation, newThread, rate, replyEnds, send } from './conversation'
+import { conversation, newThread, openThread, rate, replyEnds, send } from './conversation'
 import {
   ana,
   bruno,
@@ -201,6 +201,55 @@ test('what two devices write of one skill stands, and where both wrote the same,
   await close(phone)
   await desk.reload()
   await desk.locator('#skillsBtn').waitFor()
+})
+
+test('what two devices write as an instruction, or about the person, stands too, whoever was offline or began earlier', async () => {
+  const texts = {
+    instruction: {
+      async open(page: Page) {
+        await openSkills(page)
+        await page.getByRole('button', { name: 'Instrução desta thread' }).click()
+        return page.getByLabel('Instrução para esta thread')
+      },
+      save: 'Salvar instrução',
+    },
+    about: {
+      async open(page: Page) {
+        await page.locator('.person .face').click()
+        await page.getByRole('button', { name: 'Meu perfil' }).click()
+        return page.getByLabel('Sobre você')
+      },
+      save: 'Salvar',
+    },
+  }
+  await openThread(phone, 'Plano')
+  for (const { open, save } of Object.values(texts)) {
+    const saves = (page: Page) => page.getByRole('button', { name: save, exact: true }).click()
+    const shows = (page: Page, said: string[]) =>
+      expect
+        .poll(async () => {
+          const text = await (await open(page)).inputValue()
+          await page.keyboard.press('Escape')
+          return text.split('\n\n').sort()
+        })
+        .toEqual(said)
+    await home.setOffline(true)
+    await (await open(desk)).fill('A mesa.')
+    await saves(desk)
+    await (await open(phone)).fill('B telefone.')
+    await saves(phone)
+    await shows(phone, ['B telefone.'])
+    await home.setOffline(false)
+    for (const page of [phone, desk]) await shows(page, ['A mesa.', 'B telefone.'])
+
+    const late = await open(phone)
+    await late.fill('C telefone.')
+    await (await open(desk)).fill('D mesa.')
+    await saves(desk)
+    await shows(desk, ['D mesa.'])
+    await saves(phone)
+    for (const page of [phone, desk]) await shows(page, ['C telefone.', 'D mesa.'])
+  }
 })
 
 test('skills go to another account as a file, and nothing else does', async () => {

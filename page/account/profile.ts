@@ -1,4 +1,5 @@
 import './profile.css'
+import { bothTexts, changed } from '../../common/saved'
 import { openDialog, tell } from '../kernel/dialog'
 import { pickedFile, typedIn } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
@@ -21,8 +22,11 @@ const squarePhoto = async (file: File) =>
 
 /** Writes the profile where the account lives, and makes it the signed-in person's. */
 export const saveProfile = async (user: User, fields: Partial<User>) => {
-  if (fbAuthAvailable()) void fbSaveProfile(String(user.userId), fields)
-  else {
+  if (fbAuthAvailable()) {
+    const { context: text, ...others } = fields
+    const changes = text === undefined ? others : { ...others, about: { text, from: [user.context] } }
+    void fbSaveProfile(String(user.userId), changes)
+  } else {
     const users = await getUsers()
     const entry = users.find(one => one.email.toLowerCase() === user.email.toLowerCase())
     if (entry) {
@@ -52,6 +56,8 @@ export const openProfileModal = () => {
   /** Undefined as long as it stays as it is. */
   let picked: User['avatar'] | undefined
   const photo = () => (picked === undefined ? user.avatar : picked)
+  /** What the person had before them when they began to write about themselves. */
+  let from: string | undefined
 
   const pick = async (event: Event) => {
     const file = pickedFile(event)
@@ -67,17 +73,17 @@ export const openProfileModal = () => {
   }
   const save = async (event: Event) => {
     const { name, context, lang, country } = typedIn(event)
-    const fields: Partial<User> = { context, lang, country }
+    const now: Partial<User> = { lang, country, avatar: photo() }
+    if (from !== undefined) now.context = from === user.context ? context : bothTexts(user.context, context)
     if (name) {
-      fields.name = name
+      now.name = name
       // Whoever chose no other name to be called by goes by the new one.
-      if (user.nickname === user.name) fields.nickname = fields.name
+      if (user.nickname === user.name) now.nickname = name
     }
-    if (picked !== undefined) fields.avatar = picked
     await setLanguage(lang, country)
     i18nSavePref()
     try {
-      await saveProfile(user, fields)
+      await saveProfile(user, changed<Partial<User>>(user, now))
       leave()
     } catch (error) {
       await tell((error as Error).message)
@@ -114,6 +120,9 @@ export const openProfileModal = () => {
           rows="4"
           placeholder="Ex.: Trabalho com social media e marketing. Prefiro respostas diretas e em português. Costumo pedir copy, ideias de campanha e roteiros curtos."
           .defaultValue=${user.context}
+          @input=${() => {
+            from ??= user.context
+          }}
         ></textarea>
       </label>
       <p class="faint">

@@ -1,4 +1,5 @@
 import type { User as Identity } from 'firebase/auth'
+import { bothTexts } from '../../common/saved'
 import { tell } from '../kernel/dialog'
 import { forget, keep, kept } from '../kernel/kept'
 import { failure, t } from '../kernel/language'
@@ -65,8 +66,21 @@ export const fbToAppUser = (
 
 const UNSENT = 'vx_profile:'
 
+/** A new `context`, and the texts that it takes the place of: any other was written on another device since. */
+interface About {
+  text: string
+  from: string[]
+}
+
+interface Changes extends Record<string, unknown> {
+  about?: About
+}
+
+const contextAfter = ({ text, from }: About, there?: string | null) =>
+  from.includes(there ?? '') ? text : bothTexts(there ?? '', text)
+
 /** What was changed and isn't confirmed yet: the page may close before the network is back. */
-const unsent = (uid: string): Record<string, unknown> => JSON.parse(kept(UNSENT + uid) ?? '{}')
+const unsent = (uid: string): Changes => JSON.parse(kept(UNSENT + uid) ?? '{}')
 
 /** These changes need no other try; what was changed again meanwhile does. */
 const settle = (uid: string, fields: Record<string, unknown>) => {
@@ -82,38 +96,52 @@ export const fbLoadProfile = async (uid: string): Promise<UserProfile | null> =>
   if (!client) return null
   const { get, ref } = client.live
   const changes = unsent(uid)
-  if (Object.keys(changes).length) void fbSaveProfile(uid, changes)
+  if (Object.keys(changes).length) void send(uid, changes)
   const late = new Promise<never>((_, fail) => setTimeout(fail, 6000, new Error('time-out')))
   try {
     const profile = (await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val()
     // With what was changed while it was on its way.
-    return { ...profile, ...unsent(uid) }
+    const { about, ...fields } = unsent(uid)
+    return { ...profile, ...fields, ...(about && { context: contextAfter(about, profile?.context) }) }
   } catch (error) {
     console.warn('[Velmora] Perfil indisponível:', error)
     return null
   }
 }
 
-/**
- * Writes just these fields, without a network as soon as there is one. A refusal is shown, and a click on it tries again.
- */
-export const fbSaveProfile = async (uid: string, fields: Record<string, unknown>): Promise<boolean> => {
-  keep(UNSENT + uid, JSON.stringify({ ...unsent(uid), ...fields }))
+const send = async (uid: string, changes: Changes): Promise<boolean> => {
+  const { about, ...fields } = changes
   try {
     const client = await initFirebase()
     if (!client) throw new Error('offline')
-    const { ref, update } = client.live
-    await update(ref(client.db, `users/${uid}/profile`), fields)
-    settle(uid, fields)
+    const { child, ref, runTransaction, update } = client.live
+    const place = ref(client.db, `users/${uid}/profile`)
+    const write = (about: About) =>
+      runTransaction(child(place, 'context'), there => contextAfter(about, there), { applyLocally: false })
+    await Promise.all([update(place, fields), about && write(about)])
+    settle(uid, changes)
     return true
   } catch (error) {
+    // The connection broke, and nobody knows whether it had arrived.
+    if ((error as Error).message === 'disconnect') return send(uid, changes)
     console.warn('[Velmora] Perfil não salvo:', error)
     // Whoever has signed out meanwhile sends it with their next sign-in.
     if (currentIdentity()?.uid !== uid) return false
-    settle(uid, fields)
-    coopToast(t('Seu perfil não foi salvo. Toque aqui para tentar de novo.'), () => void fbSaveProfile(uid, fields))
+    settle(uid, changes)
+    coopToast(t('Seu perfil não foi salvo. Toque aqui para tentar de novo.'), () => void fbSaveProfile(uid, changes))
     return false
   }
+}
+
+/**
+ * Writes just these fields, without a network as soon as there is one. A refusal is shown, and a click on it tries again.
+ */
+export const fbSaveProfile = (uid: string, changes: Changes): Promise<boolean> => {
+  const earlier = unsent(uid)
+  // The account may have any of the earlier ones by now, or none.
+  changes.about?.from.push(...(earlier.about?.from ?? []))
+  keep(UNSENT + uid, JSON.stringify({ ...earlier, ...changes }))
+  return send(uid, changes)
 }
 
 const AUTH_ERRORS: Record<string, string> = {

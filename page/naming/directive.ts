@@ -1,5 +1,6 @@
 import './directive.css'
 import { SUMMARY } from '../../common/asides'
+import { bothTexts } from '../../common/saved'
 import { below } from '../chat/prompt'
 import { now } from '../kernel/clock'
 import { openDialog } from '../kernel/dialog'
@@ -14,9 +15,14 @@ import type { Thread, ThreadSummary } from '../threads/thread'
 /** What was written in a form of one text. */
 const written = (event: Event) => (event.currentTarget as Element).querySelector('textarea')!.value.trim()
 
-const saveDirective = (thread: Thread, text: string) => {
-  thread.directive = text
-  thread.userContext = { name: thread.userContext?.name || state.currentUser?.name || '', context: text }
+const directiveOf = ({ directive, userContext }: Thread) => directive ?? userContext?.context ?? ''
+
+/** `from` is what the person had before them. */
+const saveDirective = (thread: Thread, text: string, from: string) => {
+  const there = directiveOf(thread)
+  const context = there === from ? text : bothTexts(there, text)
+  thread.directive = context
+  thread.userContext = { name: thread.userContext?.name || state.currentUser?.name || '', context }
   void saveThread(thread)
   coopToast(t('Instrução da thread salva.'))
 }
@@ -66,7 +72,7 @@ const summary = (thread: Thread) => {
 
 /** What the model should know and do in one thread: the person's instruction, and the summary. */
 export const openThreadContextModal = (thread: Thread) => {
-  const text = thread.directive ?? thread.userContext?.context ?? ''
+  const text = directiveOf(thread)
   const useProfileContextInThread = () => {
     const area = document.querySelector<HTMLTextAreaElement>('#threadDirective textarea')!
     const context = state.currentUser?.context?.trim() ?? ''
@@ -74,7 +80,7 @@ export const openThreadContextModal = (thread: Thread) => {
     area.focus()
   }
   const save = (event: Event) => {
-    saveDirective(thread, written(event))
+    saveDirective(thread, written(event), text)
     close()
   }
   const close = openDialog({

@@ -1,5 +1,4 @@
-import { changedIn, collide } from '../../common/saved'
-import { below } from '../chat/prompt'
+import { bothTexts, changedIn, collide } from '../../common/saved'
 import { now } from '../kernel/clock'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
@@ -116,10 +115,8 @@ const changeExtra = accountValue<'_skillsExtras', { id: string; value: string | 
     read: stored => entriesOf(stored, 'string'),
     apply(extras, { id, value, from }) {
       const { [id]: there = '' } = extras
-      if (from === undefined || there === from) return changeEntry(extras, { id, value })
-      // Another device has written there since: both texts stand.
-      const text = value ?? ''
-      return changeEntry(extras, { id, value: there.includes(text) ? there || null : below(there, text) })
+      const isLatest = from === undefined || there === from
+      return changeEntry(extras, { id, value: isLatest ? value : bothTexts(there, value ?? '') || null })
     },
   },
 )

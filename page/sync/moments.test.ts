@@ -376,6 +376,43 @@ test('two windows that change different fields in one moment lose neither', asyn
   await other.close()
 })
 
+test('an instruction that is written in three places says what all do, also where nobody heard that it had arrived', async () => {
+  const browser = newBrowser('desk')
+  const [one, other] = [await openWindow(browser, 'said'), await openWindow(browser, 'said')]
+  const phone = await openWindow(newBrowser('phone'), 'said')
+  await begin(one, other, phone)
+  const write = (window: Window, directive: string) => {
+    const [thread] = window.state.threads
+    thread.directive = directive
+    return window.saveThread(thread)
+  }
+  // The phone sends its own before it has taken in what came, and never hears that it arrived.
+  const { get, update } = phone.live
+  let sent = () => {}
+  const isSent = new Promise<void>(done => (sent = done))
+  phone.live.get = async (...place) => {
+    phone.live.get = get
+    await isSent
+    return get(...place)
+  }
+  phone.live.update = async (...change) => {
+    phone.live.update = update
+    await update(...change)
+    sent()
+    throw new Error('The answer was lost')
+  }
+  await Promise.all([write(one, 'a'), write(other, 'b')])
+  await settle([one, other])
+  await write(phone, 'c')
+  await settle([one, other, phone])
+  expect(phone.state.threads[0].directive!.split('\n\n').sort()).toEqual(['a', 'b', 'c'])
+  // What was made from all that stands there takes its place.
+  await write(other, 'd')
+  await settle([one, other, phone])
+  expect(phone.state.threads[0].directive).toBe('d')
+  for (const window of [one, other, phone]) await window.close()
+})
+
 test('what is being written, and saved with the next pause, outlasts the news of another window', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'written'), await openWindow(browser, 'written')]

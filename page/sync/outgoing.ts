@@ -72,9 +72,11 @@ const isTooBig = (record: object) => {
 }
 
 /** From now on the cloud may hold what is being sent, even if this device never hears of it. */
-const noteAttempt = ({ unsent }: Thread, sent: Thread) => {
-  const { fields = {} } = unsent ?? {}
+const noteAttempt = (thread: Thread, sent: Thread) => {
+  const { fields = {} } = thread.unsent ?? {}
   for (const field of Object.keys(fields)) {
+    // A text that others have a part in isn't this device's to replace.
+    if (typeof sent[field] === 'string' && sent[field] !== thread[field]) continue
     const print = printOf(sent[field])
     if (!fields[field].split(' ').includes(print)) fields[field] += ` ${print}`
   }

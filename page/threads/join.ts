@@ -1,4 +1,5 @@
 import { printOf } from '../../common/print'
+import { bothTexts } from '../../common/saved'
 import { changedFields, clockOf, hiddenClockOf, plainFields } from './changes'
 import { type ChatMessage, replaceFields } from './message'
 import type { Thread, ThreadAttachment } from './thread'
@@ -57,14 +58,14 @@ const filesOf = (standing: Thread, other: Thread, removed: Record<string, number
  * No message of either is lost, unless one of them says that it was taken out after its last change. Of two versions of a
  * message the later one stands, and files are kept like messages. Of the other fields theirs stand, except those that were
  * changed here only, or here last. `changed` says which these are, with the print of what they held before; without it the
- * later copy's stand.
+ * later copy's stand. An instruction that both have written says what both do.
  *
  * The result's `unsent` says what theirs lacks.
  */
 export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<string, string>): Thread => {
   const later = mine.updatedTs > theirs.updatedTs
-  const stands = (field: string) =>
-    changed ? field in changed && (later || changed[field].split(' ').includes(printOf(theirs[field]))) : later
+  const isKnown = (field: string) => !!changed?.[field]?.split(' ').includes(printOf(theirs[field]))
+  const stands = (field: string) => (changed ? field in changed && (later || isKnown(field)) : later)
 
   const thread = { ...theirs, id: mine.id } as Thread
   if (mine.syncId === theirs.syncId && mine.sentTs! > (theirs.sentTs ?? 0)) thread.sentTs = mine.sentTs
@@ -72,6 +73,9 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
     if (!stands(field)) continue
     if (mine[field] === undefined) delete thread[field]
     else thread[field] = mine[field]
+  }
+  if (changed && 'directive' in changed && !isKnown('directive')) {
+    thread.directive = bothTexts(theirs.directive ?? '', mine.directive ?? '')
   }
 
   const removed = laterOf(theirs.removed, mine.removed)
