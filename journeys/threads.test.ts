@@ -99,6 +99,16 @@ test('the local model gets a private branch that shares nothing with its origin'
   await card('Só aqui').getByText('Ramo de: Viagem').waitFor()
 })
 
+test('that a thread is private is said over no other', async () => {
+  const notice = page.locator('#coopToast.show').getByText('Modo Cofre ativado')
+  await newThread('Diário', 'Modo Cofre')
+  await notice.waitFor()
+  await back()
+  await open('Viagem')
+  expect(await notice.count()).toBe(0)
+  await back()
+})
+
 test('a refusal of the Vault is told in the thread that asked', async () => {
   // Answers late and refuses, as a server that is starting.
   const [asked, answer] = [newGate(), newGate()]

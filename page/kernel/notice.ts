@@ -8,9 +8,13 @@ let timer = 0
 /** Hears that the notice which stands there goes. */
 let passes: (() => void) | undefined
 
+/** What it is about, if that is one of the things that people open one after the other. */
+let subject: unknown
+
 const pass = () => {
   passes?.()
   passes = undefined
+  subject = undefined
 }
 
 export const hideToast = () => {
@@ -23,6 +27,11 @@ export const hideToast = () => {
   element.onclick = null
   // Once it has faded: for as long as it is there, each key has the browser look for its place again.
   timer = window.setTimeout(() => element!.hidePopover(), 300)
+}
+
+/** Takes away a notice about something else than what is open from now on: it would be read as being about that. */
+export const leaveToast = (opened: unknown) => {
+  if (subject && subject !== opened) hideToast()
 }
 
 /** A popover stands above what was opened before it, dialogs too. */
@@ -42,9 +51,10 @@ export const raiseToast = () => {
 
 /**
  * The one passing notice of the page: a new one replaces what stands there. With an action it stays longer, also while the
- * keyboard or the pointer is on it or on its way there, and a click on it hides it and carries the action out.
+ * keyboard or the pointer is on it or on its way there, and a click on it hides it and carries the action out. One that is
+ * `about` a thread stands over no other.
  */
-export const coopToast = (text: string, action?: () => void) => {
+export const coopToast = (text: string, action?: () => void, about?: unknown) => {
   if (!element) {
     element = document.createElement('div')
     element.id = 'coopToast'
@@ -57,6 +67,7 @@ export const coopToast = (text: string, action?: () => void) => {
   }
   const toast = element
   pass()
+  subject = about
   // A button, for those who use the keyboard.
   const words = document.createElement(action ? 'button' : 'span')
   words.textContent = text

@@ -34,7 +34,7 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
 export const requestImageGeneration = (prompt: Prompt) => {
   const { thread, text } = prompt
   if (isVault(thread)) {
-    coopToast(onlyInCloud())
+    coopToast(onlyInCloud(), undefined, thread)
     return requestAIResponse(prompt)
   }
   const picture = wantedFor(thread, text)

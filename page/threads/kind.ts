@@ -97,6 +97,8 @@ const takeBack = async (thread: Thread, stored: Promise<unknown>) => {
     isThere && !mayGo
       ? `${nowPrivate()} ${t('O que já foi sincronizado continua na sua conta e nos seus outros aparelhos.')}`
       : nowPrivate(),
+    undefined,
+    thread,
   )
   // Another window that hears of the removal first finds on the device that the thread stays.
   await stored
@@ -122,8 +124,8 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
   const stored = saveThread(thread)
   applyThreadKind()
   void services.knowledge?.renderKnowledgeBasePanel()
-  if (kind === 'sync') coopToast(t('Thread Sincronizada: usando a IA na nuvem.'))
-  else if (isNew) coopToast(nowPrivate())
+  if (kind === 'sync') coopToast(t('Thread Sincronizada: usando a IA na nuvem.'), undefined, thread)
+  else if (isNew) coopToast(nowPrivate(), undefined, thread)
   else void takeBack(thread, stored)
 }
 

@@ -1,7 +1,7 @@
 import { newNotice } from '../../common/notice'
 import { now } from '../kernel/clock'
 import { t } from '../kernel/language'
-import { coopToast } from '../kernel/notice'
+import { coopToast, leaveToast } from '../kernel/notice'
 import { showScreen } from '../kernel/screen'
 import { accountState, state } from '../kernel/state'
 import { cloudProviderId, getCurrentProvider } from '../models/providers'
@@ -33,6 +33,8 @@ const changes = newNotice<[Thread | null]>()
 
 /** Calls back whenever another thread was opened, and with null when none is open any more. */
 export const onThreadChange = changes.on
+
+onThreadChange(thread => leaveToast(thread))
 
 /** The person as they are now, frozen into a thread so that its answers keep their tone. */
 const snapshotUserContext = (): Thread['userContext'] =>
@@ -140,8 +142,8 @@ export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
   const isPrivate = getCurrentProvider()?.provider === 'local' && !!cloudProviderId()
   const kind = isPrivate ? 'cofre' : begunBy === 'prompt' ? 'sync' : undefined
   const folder = folderById(state.currentFolder)?.id ?? null
-  if (isPrivate) coopToast(nowPrivate())
   state.openChat = begin({ kind, folder, mode, tracker, imageRatio, imageRes })
+  if (isPrivate) coopToast(nowPrivate(), undefined, state.openChat)
   state.promptText = promptText
   keepPrompt()
   changeDraft(null, { text: '', begun: begunBy === 'files' ? state.openChat.id : undefined })

@@ -21,7 +21,10 @@ const mcpAgentAlternar = (thread: Thread) => {
   if (!thread.mcpAgentOn) return
   if (!mcpAgentDisponivel()) coopToast(t(NO_TOOLS))
   else if (leftOut()) coopToast(leftOut(), () => {})
-  else coopToast(t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.'))
+  else {
+    const text = t('Auto MCP ligado nesta thread: a IA vai propor chamadas de ferramentas com aprovação por chamada.')
+    coopToast(text, undefined, thread)
+  }
 }
 
 const mcpAgentRevogar = (thread: Thread) => {
