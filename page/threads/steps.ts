@@ -40,13 +40,18 @@ export const writeWhole = (keys: string[], change: (before: Stored, at: number, 
     keys,
   )
 
-/** No steps yet: the state that was just written, and what the messages that are being written say there. */
-export const firstSteps = ({ unsent, messages }: Thread, copy: string): Steps => ({
-  base: copy,
-  copy,
-  unsent,
-  messages: messages.filter(({ isStreaming }) => isStreaming).map(message => ({ message: storedForm(message) })),
-})
+/**
+ * A thread as the device keeps it, under this name of its state. While it is being answered, steps go on from there: there are
+ * none yet, only what the messages that are being written say.
+ */
+export const wholeRecord = (thread: Thread, copy: string): Stored<null> => {
+  const { unsent, messages } = thread
+  const record = JSON.stringify({ ...thread, messages: messages.map(storedForm), copy })
+  const growing = messages.filter(({ isStreaming }) => isStreaming)
+  if (!growing.length) return [record, null]
+  const steps: Steps = { base: copy, copy, unsent, messages: growing.map(one => ({ message: storedForm(one) })) }
+  return [record, JSON.stringify(steps)]
+}
 
 /** The steps with the present state of these messages, and notes as a save does what was changed in them. */
 export const furtherSteps = (steps: Steps, thread: Thread, changed: Set<ChatMessage>, copy: string): Steps => {

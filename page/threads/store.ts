@@ -8,16 +8,16 @@ import { changedFields, noteChanges, stampChanges } from './changes'
 import { hush, onNews, parsed, ready, storageKey, write } from './device'
 import { takeFolders } from './folder'
 import { becomeThread, joinThreads } from './join'
-import { type ChatMessage, storedForm } from './message'
+import type { ChatMessage } from './message'
 import { clearUp, leaveBehind } from './remains'
 import {
-  firstSteps,
   furtherSteps,
   readRecord,
   readStored,
   type Steps,
   type Stored,
   stepsKey,
+  wholeRecord,
   writeWhole,
 } from './steps'
 import { isVault, newId, type Thread, threadById } from './thread'
@@ -77,8 +77,11 @@ export const unwrittenThreads = () =>
 /** Says that a thread is being changed, and saved in a moment: until then, no news from elsewhere take its place. */
 export const willSave = (thread: Thread) => void changed.set(thread, 'whole')
 
+/** What stands on the device in a thread's place, if anything does. */
+type Found = ReturnType<typeof readRecord>
+
 /** Takes up what another window stored since this one last knew the record. Answers whether there was something. */
-const catchUp = (thread: Thread, { revision, record }: NonNullable<ReturnType<typeof readRecord>>): boolean => {
+const catchUp = (thread: Thread, { revision, record }: NonNullable<Found>): boolean => {
   const home = homes.get(thread)
   if (!home || home.revision === revision) return false
   // It is there again, or still is.
@@ -99,62 +102,81 @@ const catchUp = (thread: Thread, { revision, record }: NonNullable<ReturnType<ty
 }
 
 /** Gives a new thread another number: the one that it has stands for another thread, which had no place here until now. */
-const renumber = (thread: Thread, { key }: Home) => {
+const renumber = (thread: Thread) => {
   const { id } = thread
+  const { key } = homes.get(thread)!
   thread.id = newId()
   if (state.activeThreadId === id) state.activeThreadId = thread.id
   homes.set(thread, { key: key.replace(/\d+$/, String(thread.id)), isNew: true })
   void takeNews({ keys: [key] })
 }
 
+/** What becomes of a thread by what its write has found under this key. Decides, and changes nothing. */
+const fateOf = (thread: Thread, key: string, found: Found, isUnread: boolean) => {
+  const home = homes.get(thread)
+  // While this waited, it got another number, or was taken away.
+  if (home?.key !== key) return 'moved'
+  if (found) return hasOthersNumber(thread, found.record) ? 'displaced' : 'written'
+  if (!home.revision || isUnread) return 'written'
+  // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that only
+  // waits for the end of its answer does not, nor one of which only the sync has something to note.
+  return thread.unsent && changed.has(thread) && !leaving.has(thread) ? 'written' : 'deleted'
+}
+
+/** Notes what was changed here, on top of what another window has stored. Answers whether there was anything of the other's. */
+const noteHere = (thread: Thread, found: Found) => {
+  if (!found) {
+    // Nobody can tell any more what the cloud has of it, so it goes up whole.
+    if (changed.has(thread)) delete thread.sentTs
+    return false
+  }
+  const { updatedTs } = thread
+  const isRenewed = catchUp(thread, found)
+  noteChanges(thread, found.record)
+  if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
+  return isRenewed
+}
+
+/** Takes a thread for written, in a state of this name. Answers how to take that back, since the device may refuse it. */
+const noteWritten = (thread: Thread, name: string, isFirst: boolean) => {
+  const home = homes.get(thread)!
+  const { revision, known } = home
+  const isChanged = changed.delete(thread)
+  Object.assign(home, { revision: name, known: withoutMessages(thread) })
+  return () => {
+    Object.assign(home, { revision, known, isNew: isFirst && !revision })
+    if (isChanged) willSave(thread)
+  }
+}
+
 /**
  * Writes threads to the device, all at once. What was changed since the last time is noted first; `takeIn` may then
  * change each of them by what came from elsewhere, and answers whether it did.
  */
-export const storeThreads = async (threads: Thread[], takeIn?: (thread: Thread) => boolean): Promise<boolean> => {
+export const storeThreads = async (threads: Thread[], takeIn = (_: Thread) => false): Promise<boolean> => {
   const kept = threads.filter(thread => homes.has(thread))
   if (!kept.length) return true
   const renewed = new Set<Thread>()
+  /** Whoever was about to write these under their old numbers does so under the new ones. */
   const moved: Thread[] = []
   const undo: (() => void)[] = []
   const keys = kept.map(thread => homes.get(thread)!.key)
   const record = (thread: Thread, key: string, before: Stored, isUnread: boolean): Stored<null> => {
-    const home = homes.get(thread)
-    // It was deleted while this waited.
-    if (!home) return []
-    const stored = readRecord(key, ...before)
-    if (home.key === key && stored && hasOthersNumber(thread, stored.record)) renumber(thread, home)
-    // Whoever was about to write it under its old number does so under the new one.
-    if (homes.get(thread)!.key !== key) {
+    const found = readRecord(key, ...before)
+    const fate = fateOf(thread, key, found, isUnread)
+    if (fate === 'displaced') renumber(thread)
+    if (fate === 'displaced' || fate === 'moved') {
       moved.push(thread)
       return []
     }
-    home.isNew = false
-    if (stored) {
-      const { updatedTs } = thread
-      if (catchUp(thread, stored)) renewed.add(thread)
-      noteChanges(thread, stored.record)
-      if (thread.unsent) thread.updatedTs = Math.max(updatedTs, thread.updatedTs)
-    } else if (home.revision && !isUnread) {
-      // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that
-      // only waits for the end of its answer does not, nor one of which only the sync has something to note.
-      if (!thread.unsent || !changed.has(thread) || leaving.has(thread)) return []
-      delete thread.sentTs
-    } else if (changed.has(thread)) {
-      // Somebody wrote in a thread that came just now: nobody can tell any more what the cloud has, so it goes up whole.
-      delete thread.sentTs
-    }
-    if (takeIn?.(thread)) renewed.add(thread)
-    const { revision, known } = home
-    const isChanged = changed.delete(thread)
-    undo.push(() => {
-      Object.assign(home, { revision, known, isNew: !stored && !revision })
-      if (isChanged) willSave(thread)
-    })
-    home.revision = newRevision()
-    home.known = withoutMessages(thread)
-    const whole = { ...thread, messages: thread.messages.map(storedForm), copy: home.revision }
-    return [JSON.stringify(whole), isAnswered(thread) ? JSON.stringify(firstSteps(thread, home.revision)) : null]
+    // Nobody else can have its number from now on.
+    homes.get(thread)!.isNew = false
+    if (fate === 'deleted') return []
+    if (noteHere(thread, found)) renewed.add(thread)
+    if (takeIn(thread)) renewed.add(thread)
+    const name = newRevision()
+    undo.push(noteWritten(thread, name, !found))
+    return wholeRecord(thread, name)
   }
   const stored = await writeWhole(keys, (before, at, isUnread) => record(kept[at], keys[at], before, isUnread))
   if (!stored) {
