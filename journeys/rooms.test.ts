@@ -531,6 +531,33 @@ test('whoever signs out in a room finds its conversation on their other devices'
   await leave(host)
 })
 
+test('whoever archives a thread has left its room, which stands until they come back', async () => {
+  await newThread(host, 'Reforma')
+  const code = await openRoom()
+  const enter = async (page: Page) => {
+    await page.goto(`${service.url}/?coop=${code}`)
+    await page.getByText('Você entrou na sala').waitFor()
+  }
+  await enter(second)
+  const archive = async (page: Page) => {
+    await page.getByRole('dialog').getByRole('button', { name: 'Arquivar' }).click()
+    await host.getByText('você saiu da sessão CO-OP dela').waitFor()
+    await expect.poll(() => faces(second, '.offline').count()).toBe(1)
+  }
+  await host.getByRole('button', { name: 'Mais ações' }).click()
+  await host.getByRole('button', { name: 'Arquivar', exact: true }).click()
+  await archive(host)
+
+  // Where they work on it again, it stands among their threads again.
+  await enter(host)
+  const other = await (await newDevice()).newPage()
+  await signIn(other, service.url, ana)
+  const card = other.getByRole('article', { name: 'Reforma' })
+  await card.getByRole('button', { name: 'Arquivar ou excluir' }).click()
+  await card.getByRole('button', { name: 'Arquivar', exact: true }).click()
+  await archive(other)
+})
+
 test('a host who is there at two devices, in two languages, leaves the room at rest', async () => {
   const other = await (await newDevice()).newPage()
   await signIn(other, service.url, ana)

@@ -6,6 +6,7 @@ import { redraw } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { coopSafeUrl } from '../../kernel/person'
 import { state } from '../../kernel/state'
+import { archiveThread } from '../../threads/actions'
 import { listedThreads } from '../../threads/cards'
 import { applyThreadKind, needsKind } from '../../threads/kind'
 import { bringThread } from '../../threads/load'
@@ -54,6 +55,14 @@ const newSession = (thread: Thread | null, self?: Partial<Participant>): Session
     chatLog: [],
     typing: {},
   }
+}
+
+/** Makes this the window's session. A thread that is worked on doesn't stay in the archive. */
+const begin = (session: Session) => {
+  state.coopSession = session
+  const { thread } = session
+  if (thread?.archived) void archiveThread(thread.id, false)
+  redraw()
 }
 
 /** Whether the rules let this person in as a guest alone: also with an account, until an invitation was accepted. */
@@ -132,10 +141,10 @@ export const outside = async () => {
 }
 
 /** Has a session open its room, new or under its old code, and tells what came of it. */
-const lead = (session: Session, begin: (room: Room) => Promise<string | undefined>, code = coopGenRoomId()) => {
+const lead = (session: Session, open: (room: Room) => Promise<string | undefined>, code = coopGenRoomId()) => {
   const opened = async () => {
     try {
-      const told = await begin(await findRoom(code, session.selfId))
+      const told = await open(await findRoom(code, session.selfId))
       if (told && state.coopSession === session) coopToast(told)
     } catch (error) {
       if (state.coopSession !== session) return
@@ -144,8 +153,7 @@ const lead = (session: Session, begin: (room: Room) => Promise<string | undefine
     }
     redraw()
   }
-  state.coopSession = session
-  redraw()
+  begin(session)
   return go({ thread: session.thread, end: Promise.race([opened(), session.over]) })
 }
 
@@ -169,12 +177,11 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
   session.opens = true
   session.simulated = !coopRealtimeAvailable()
   if (session.simulated) {
-    state.coopSession = session
-    redraw()
+    begin(session)
     return coopToast(t('Sessão CO-OP iniciada (modo local). Configure o Firebase para tempo real.'))
   }
   const isLeft = () => state.coopSession !== session
-  const begin = async (room: Room) => {
+  const openRoom = async (room: Room) => {
     const leader = code && (await leaderOf(room))
     if (isLeft()) return
     // Somebody else leads it by now, and may refuse this person.
@@ -206,7 +213,7 @@ const open = async (thread: Thread, all: boolean, code?: string): Promise<void> 
       ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
       : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code })
   }
-  await lead(session, begin, code)
+  await lead(session, openRoom, code)
 }
 
 /** Opens a room in which colleagues watch the coding agent of this window. */
@@ -313,7 +320,7 @@ const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
     const thread = isCode ? null : known || newCopy(code, meta)
     const session = newSession(thread, { name, color })
     session.meta = meta
-    state.coopSession = session
+    begin(session)
     if (thread && !known) void storeThread(thread)
     if (thread) continueThread(thread.id)
     try {

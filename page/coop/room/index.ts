@@ -1,8 +1,12 @@
 import { invitedTo } from '../../account/invited'
 import { onAccount } from '../../account/lifetime'
+import { t } from '../../kernel/language'
+import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { state } from '../../kernel/state'
+import { onAction } from '../../threads/actions'
 import type { ChatMessage } from '../../threads/message'
+import { onNewsOf } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
 import { roomToJoin } from '../guests/tab'
 import { coopEndSession, coopJoinRoomSmart, keepAndLeave, nowMember, outside } from './control'
@@ -61,6 +65,15 @@ declare module '../../kernel/services' {
   }
 }
 services.coop = coop
+
+/** Whoever archives a thread, here or on another device, has left its session. They can take that back, so the room stays. */
+const leaveArchived = (thread: Thread) => {
+  if (!thread.archived || !coopIsActive(thread)) return
+  void keepAndLeave()
+  coopToast(t('Thread arquivada: você saiu da sessão CO-OP dela, sem encerrar a sala.'))
+}
+onAction(leaveArchived)
+onNewsOf(leaveArchived)
 
 /** The room to join. It leaves the address, or each reload would join again. */
 let invited = invitedTo
