@@ -1,4 +1,4 @@
-import { isRoomCode, MOST_PARTICIPANTS, roomCodeIn } from '../../../common/rooms'
+import { isRoomCode, roomCodeIn } from '../../../common/rooms'
 import { edition } from '../../account/settings'
 import { tell } from '../../kernel/dialog'
 import { i18nLocale, t } from '../../kernel/language'
@@ -13,11 +13,11 @@ import { bringThread } from '../../threads/load'
 import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
 import { activeThread, dateText, getThreadKind, isVault, type Thread } from '../../threads/thread'
-import { freeColors } from './colors'
+import { describe, isGuest, isLed, placeIn } from './door'
 import { isOwn } from './marks'
 import { noteChanged } from './messages'
 import { bringIn, bringsAll } from './opening'
-import { coopGenRoomId, findRoom, leaveRoom, type Room, soon, standIn, wasRemoved } from './room'
+import { coopGenRoomId, findRoom, leaveRoom, type Room, standIn } from './room'
 import {
   COOP_COLORS,
   coopEffectiveKind,
@@ -57,18 +57,37 @@ const newSession = (thread: Thread | null, self?: Partial<Participant>): Session
   }
 }
 
-/** Makes this the window's session. A thread that is worked on doesn't stay in the archive. */
-const begin = (session: Session) => {
-  state.coopSession = session
-  const { thread } = session
-  if (thread?.archived) void archiveThread(thread.id, false)
+/** Leaves the session without a word; its thread stays as it is. Whoever signs out or goes to another room removes none. */
+const leaveSession = (removesRoom = false) => {
+  const { room, isOver, end } = state.coopSession ?? {}
+  state.coopSession = null
+  end?.()
+  if (room) void leaveRoom(room, isOver ? 'gone' : removesRoom ? 'remove' : 'leave')
   redraw()
 }
 
-/** Whether the rules let this person in as a guest alone: also with an account, until an invitation was accepted. */
-const isGuest = async ({ live, at, selfId }: Room) => {
-  const role = await soon(live.get(live.child(at().root, `roles/${selfId.replace(/^u_/, '')}`)))
-  return !role.exists() || role.val() === 'guest'
+/**
+ * Makes this the window's session, and answers what its way into a room has come to: nothing once its person has left it. One that
+ * comes into no room is over.
+ */
+const begin = async <Came>(session: Session, way: () => Promise<Came>) => {
+  leaveSession()
+  state.coopSession = session
+  const { thread } = session
+  // What is worked on doesn't stay in the archive.
+  if (thread?.archived) void archiveThread(thread.id, false)
+  try {
+    return await Promise.race([way(), session.over])
+  } finally {
+    if (state.coopSession === session && !session.room) leaveSession()
+  }
+}
+
+/** Every answer that a session's way waits for comes through here: once its person has left it, the way ends, unheard. */
+const still = async <Told>(session: Session, answer: Promise<Told>) => {
+  const told = await answer
+  if (state.coopSession !== session) throw new Error('The session was left.')
+  return told
 }
 
 /** Tells the room that its guest has become a member. One that has gone would seem to have this one person, without a name. */
@@ -80,85 +99,89 @@ export const nowMember = () => {
 /** Takes the place in the room, and has everything follow it. */
 const enter = async (session: Session, room: Room) => {
   const [self] = session.participants
-  self.guest = await isGuest(room)
+  self.guest = await still(session, isGuest(room))
   const { name, color, avatar, guest } = self
   const isHost = isLeader(session, self)
   await standIn(room, { name: name.slice(0, 120), color, avatar, isHost, localMode: false, ...(guest && { guest }) })
-  if (state.coopSession !== session) return leaveRoom(room)
+  if (state.coopSession !== session) return void leaveRoom(room)
   session.room = room
   for (const part of roomParts.rows) part.begin(session, room)
   if (isOnThread(session)) for (const part of sessionParts.rows) part.begin(session, room)
+  redraw()
+  return room
 }
 
-const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
+/** This window's way into a room: the threads that it leads to, and what comes at its end. */
+let ahead: { leadsTo(thread: Thread): boolean; end: Promise<unknown> } | undefined
 
-/** Writes what the room says about itself, under a code that stays with whoever used it first. */
-const describe = (session: Session, { live, at, code }: Room, title: string, reopens = false) => {
-  const { selfId, thread } = session
-  const kind = thread ? thread.kind && { threadKind: thread.kind } : { code: true as const }
-  session.meta = { host: selfId, hostLang: state.i18nLang, ...kind }
-  const time = live.serverTimestamp()
-  const meta = {
-    ...session.meta,
-    threadTitle: title.slice(0, 200),
-    createdAt: time,
-    ...(reopens && { reopenedAt: time }),
-  }
-  const opened = {
-    [`founders/${code}`]: selfId.replace(/^u_/, ''),
-    [`rooms/${code}/meta`]: meta,
-    // Whoever led it meanwhile keeps nobody out of a room of their own.
-    [`rooms/${code}/removed/${selfId}`]: null,
-  }
-  return soon(live.update(at().root, opened))
-}
-
-/** Who leads a room and is there. */
-const leaderOf = async ({ read }: Room): Promise<string | null> => {
-  const host = await read('meta/host')
-  return host && (await read(`participants/${host}/online`)) ? host : null
-}
-
-/** The room that this window is on its way into, by its code or its thread, and what comes at the end of the way. */
-let ahead: { code?: string; thread?: Thread | null; end: Promise<unknown> } | undefined
-
-const go = <End>(way: { code?: string; thread?: Thread | null; end: Promise<End> }) => {
+const go = <End>(leadsTo: (thread: Thread) => boolean, end: Promise<End>) => {
+  const way = { leadsTo, end }
   ahead = way
-  return way.end.finally(() => {
+  return end.finally(() => {
     if (ahead === way) ahead = undefined
   })
 }
 
 /** The end of the way, where this window is on its way into a thread's room. */
-export const onTheWay = (thread: Thread) => {
-  const isThere = ahead && (ahead.thread === thread || (thread.coopRoom && thread.coopRoom === ahead.code))
-  return isThere ? ahead!.end : undefined
-}
+export const onTheWay = (thread: Thread) => (ahead?.leadsTo(thread) ? ahead.end : undefined)
 
 /** Comes once this window is in no room, nor on its way into one. */
 export const outside = async () => {
   while (ahead || state.coopSession) await (ahead?.end ?? state.coopSession!.over)
 }
 
-/** Has a session open its room, new or under its old code, and tells what came of it. */
-const lead = (session: Session, open: (room: Room) => Promise<string | undefined>, code = coopGenRoomId()) => {
-  const opened = async () => {
-    try {
-      const told = await open(await findRoom(code, session.selfId))
-      if (told && state.coopSession === session) coopToast(told)
-    } catch (error) {
-      if (state.coopSession !== session) return
-      leaveSession()
-      coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) }))
-    }
-    redraw()
-  }
-  begin(session)
-  return go({ thread: session.thread, end: Promise.race([opened(), session.over]) })
+const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
+
+/** Begins a session that opens a room, and tells where that fails. */
+const lead = <Came>(session: Session, way: () => Promise<Came>) =>
+  begin(session, way).catch(error => coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) })))
+
+/**
+ * Opens a thread's room under the code that it had or a new one, and enters it. Where somebody else leads it by now, it is only
+ * answered.
+ */
+const openRoom = async (session: Session, thread: Thread, all: boolean, code?: string): Promise<Room> => {
+  const room = await still(session, findRoom(code ?? coopGenRoomId(), session.selfId))
+  if (code && (await still(session, isLed(room)))) return room
+  // What a model has called it since may tell of what stays with its person.
+  const known = all ? thread.title : await still(session, room.read('meta/threadTitle'))
+  const title = known || thread.givenTitle || t('Sessão')
+  const isOurs = await still(session, describe(session, room, title, !!code))
+  if (!isOurs) return openRoom(session, thread, all)
+  const shown = bringIn(thread, room.code, all)
+  thread.coopRoom = room.code
+  // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
+  delete thread.coopGuest
+  delete thread.coopBannerHidden
+  void saveThread(thread)
+  await still(session, enter(session, room))
+  // A room that still stood has other versions of some.
+  for (const message of shown) noteChanged(message)
+  return room
 }
 
-/** Starts a session on a thread as its host. With a code, it goes on in the room that the thread had. */
-export const coopStartSession = async (code?: string, thread = activeThread()): Promise<unknown> => {
+const open = async (thread: Thread, all: boolean, code?: string) => {
+  // Whoever shares a thread has chosen that it is no Vault one.
+  if (needsKind(thread)) thread.kind = 'sync'
+  const session = newSession(thread)
+  session.opens = true
+  if (!coopRealtimeAvailable()) {
+    session.simulated = true
+    // There is no room to come into: it lasts until its person leaves.
+    void begin(session, () => session.over)
+    return coopToast(t('Sessão CO-OP iniciada (modo local). Configure o Firebase para tempo real.'))
+  }
+  const room = await lead(session, () => openRoom(session, thread, all, code))
+  if (!room) return
+  // Somebody else leads it, and may refuse this person.
+  if (!session.room) await join(room.code, () => bringIn(thread, room.code, all))
+  else if (room.code === code) coopToast(t('Sessão reaberta. Código: {codigo}', { codigo: code }))
+  else coopToast(t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code }))
+}
+
+/** Starts a session on the open thread as its host. With a code, it goes on in the room that the thread had. */
+export const coopStartSession = async (code?: string): Promise<unknown> => {
+  const thread = activeThread()
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
   if (!coopThreadPodeSerCompartilhada(thread)) {
     return tell(
@@ -166,65 +189,19 @@ export const coopStartSession = async (code?: string, thread = activeThread()): 
     )
   }
   const all = await bringsAll(thread)
-  if (all !== null && state.threads.includes(thread)) await open(thread, all, code)
-}
-
-const open = async (thread: Thread, all: boolean, code?: string): Promise<void> => {
-  leaveSession()
-  // Whoever shares a thread has chosen that it is no Vault one.
-  if (needsKind(thread)) thread.kind = 'sync'
-  const session = newSession(thread)
-  session.opens = true
-  session.simulated = !coopRealtimeAvailable()
-  if (session.simulated) {
-    begin(session)
-    return coopToast(t('Sessão CO-OP iniciada (modo local). Configure o Firebase para tempo real.'))
-  }
-  const isLeft = () => state.coopSession !== session
-  const openRoom = async (room: Room) => {
-    const leader = code && (await leaderOf(room))
-    if (isLeft()) return
-    // Somebody else leads it by now, and may refuse this person.
-    if (code && leader && leader !== session.selfId) {
-      leaveSession()
-      await coopJoinSession(code, () => bringIn(thread, code, all))
-      return
-    }
-    // What a model has called it since may tell of what stays with its person.
-    const title = all ? thread.title : await room.read('meta/threadTitle')
-    try {
-      await describe(session, room, title || thread.givenTitle || t('Sessão'), !!code)
-    } catch (error) {
-      // The code was somebody else's first: this thread gets one of its own.
-      if (isLeft() || !code || !/permission/i.test((error as Error).message)) throw error
-      await open(thread, all)
-    }
-    if (isLeft()) return
-    const shown = bringIn(thread, room.code, all)
-    thread.coopRoom = room.code
-    // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
-    delete thread.coopGuest
-    delete thread.coopBannerHidden
-    void saveThread(thread)
-    await enter(session, room)
-    // A room that still stood has other versions of some.
-    if (!isLeft()) for (const message of shown) noteChanged(message)
-    return code
-      ? t('Sessão reaberta. Código: {codigo}', { codigo: room.code })
-      : t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code })
-  }
-  await lead(session, openRoom, code)
+  if (all === null || !state.threads.includes(thread)) return
+  await go(one => one === thread, open(thread, all, code))
 }
 
 /** Opens a room in which colleagues watch the coding agent of this window. */
-export const coopStartCodeSession = (title: string) => {
-  leaveSession()
+export const coopStartCodeSession = async (title: string) => {
   const session = newSession(null)
-  return lead(session, async room => {
-    await describe(session, room, title)
-    await enter(session, room)
-    return t('Sala CO-OP de código criada. Código: {codigo}', { codigo: room.code })
+  const room = await lead(session, async () => {
+    const found = await still(session, findRoom(coopGenRoomId(), session.selfId))
+    await still(session, describe(session, found, title))
+    return enter(session, found)
   })
+  if (room) coopToast(t('Sala CO-OP de código criada. Código: {codigo}', { codigo: room.code }))
 }
 
 /** Opens the room of the open thread again. Whoever only joined it joins it again: it is somebody else's. */
@@ -266,81 +243,48 @@ const newCopy = (code: string, meta: RoomMeta) => {
     coopRoom: code,
   })
   addThread(thread)
+  void storeThread(thread)
   return thread
-}
-
-const refuse = (text: string) => {
-  coopToast(text)
-  return null
-}
-
-/** This person's name as nobody else has it in a room: people and models know each other by it. */
-const freeName = (others: Record<string, Partial<Participant>>) => {
-  const own = ownName(t('Convidado')).trim().slice(0, 110)
-  const taken = Object.values(others).map(({ name = '' }) => name.trim().toLowerCase())
-  let name = own
-  for (let n = 2; taken.includes(name.toLowerCase()); n++) name = `${own} (${n})`
-  return name
-}
-
-/** Looks whether the room takes this person, and tells them if not. */
-const placeIn = async (room: Room) => {
-  const { code, selfId } = room
-  const meta: RoomMeta | null = await room.read('meta')
-  const others: Record<string, Partial<Participant>> = { ...(await room.read('participants')) }
-  if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
-  if (await wasRemoved(room)) return refuse(t('O anfitrião tirou você desta sala.'))
-  delete others[selfId]
-  if (state.currentUser?.guest && !others[meta.host]?.online) {
-    return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
-  }
-  const there = Object.values(others).filter(({ online }) => online)
-  if (meta.host !== selfId && there.length >= MOST_PARTICIPANTS)
-    return refuse(t('A sala está cheia (6 participantes).'))
-  return { meta, name: freeName(others), color: freeColors(others)[0] ?? COOP_COLORS[0] }
 }
 
 /** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
 const isWatched = (meta: RoomMeta) => isForCode(meta) && edition.isDesktop
 
-/** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. `taken` runs once it takes this person. */
-export const coopJoinSession = (code: string, taken?: () => unknown) => go({ code, end: join(code, taken) })
+/** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. */
+export const coopJoinSession = (code: string) => go(({ coopRoom }) => coopRoom === code, join(code))
 
+/** What somebody reads who has come into a room. */
+const welcome = (sala: string, meta: RoomMeta) => {
+  if (isWatched(meta)) return t('Você entrou na sessão de código {sala}', { sala })
+  const entered = t('Você entrou na sala {sala}.', { sala })
+  return isForCode(meta)
+    ? `${entered} ${t('O módulo de código está disponível no aplicativo para computador.')}`
+    : entered
+}
+
+/** `taken` runs once the room takes this person. */
 const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
   const user = state.currentUser
   try {
     const room = await findRoom(code, coopSelfIdProvavel() ?? '')
     const place = await placeIn(room)
-    const isCode = !!place && isWatched(place.meta)
-    const known = place && !isCode && (await threadOfRoom(code))
-    if (state.currentUser !== user || !place) return false
+    if (!place) return false
     const { meta, name, color } = place
-    leaveSession()
+    const isCode = isWatched(meta)
+    const known = isCode ? null : await threadOfRoom(code)
+    if (state.currentUser !== user) return false
     taken?.()
-    const thread = isCode ? null : known || newCopy(code, meta)
+    const thread = isCode ? null : (known ?? newCopy(code, meta))
     const session = newSession(thread, { name, color })
     session.meta = meta
-    begin(session)
-    if (thread && !known) void storeThread(thread)
-    if (thread) continueThread(thread.id)
-    try {
-      await enter(session, room)
-    } catch (error) {
-      if (state.coopSession === session) leaveSession()
-      throw error
-    }
-    if (state.coopSession !== session) return false
-    const entered = isCode
-      ? t('Você entrou na sessão de código {sala}', { sala: code })
-      : t('Você entrou na sala {sala}.', { sala: code })
-    const elsewhere =
-      isForCode(meta) && !isCode && t('O módulo de código está disponível no aplicativo para computador.')
-    coopToast(elsewhere ? `${entered} ${elsewhere}` : entered)
-    redraw()
-    return true
+    const isIn = await begin(session, () => {
+      if (thread) continueThread(thread.id)
+      return enter(session, room)
+    })
+    if (isIn) coopToast(welcome(code, meta))
+    return !!isIn
   } catch (error) {
     if (state.currentUser === user) coopToast(t('Erro ao conectar à sala: ') + reasonOf(error))
-    redraw()
     return false
   }
 }
@@ -378,15 +322,6 @@ export const coopApplyGuestKind = () => {
   thread.kind = kind
   void saveThread(thread)
   if (thread === activeThread()) applyThreadKind()
-}
-
-/** Leaves the session without a word; its thread stays as it is. Whoever signs out or goes to another room removes none. */
-const leaveSession = (removesRoom = false) => {
-  const { room, isOver, end } = state.coopSession ?? {}
-  state.coopSession = null
-  end?.()
-  if (room) void leaveRoom(room, isOver ? 'gone' : removesRoom ? 'remove' : 'leave')
-  redraw()
 }
 
 /** Leaves the session, of which its person keeps the conversation as a thread. Done once that is stored. */

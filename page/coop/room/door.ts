@@ -1,0 +1,82 @@
+import { MOST_PARTICIPANTS } from '../../../common/rooms'
+import { t } from '../../kernel/language'
+import { coopToast } from '../../kernel/notice'
+import { state } from '../../kernel/state'
+import { freeColors } from './colors'
+import { type Room, soon, wasRemoved } from './room'
+import { COOP_COLORS, ownName, type Participant, type RoomMeta, type Session } from './session'
+
+/** What a room is asked and told before this window is in it. */
+
+/** Whether the rules let this person in as a guest alone: also with an account, until an invitation was accepted. */
+export const isGuest = async ({ live, at, selfId }: Room) => {
+  const role = await soon(live.get(live.child(at().root, `roles/${selfId.replace(/^u_/, '')}`)))
+  return !role.exists() || role.val() === 'guest'
+}
+
+/** Whether somebody else leads the room and is there. */
+export const isLed = async ({ read, selfId }: Room): Promise<boolean> => {
+  const host = await read('meta/host')
+  return !!host && host !== selfId && !!(await read(`participants/${host}/online`))
+}
+
+/**
+ * Writes what the room says about itself, under a code that stays with whoever used it first. Answers whether that was this person,
+ * where they open it again.
+ */
+export const describe = async (session: Session, { live, at, code }: Room, title: string, reopens = false) => {
+  const { selfId, thread } = session
+  const kind = thread ? thread.kind && { threadKind: thread.kind } : { code: true as const }
+  session.meta = { host: selfId, hostLang: state.i18nLang, ...kind }
+  const time = live.serverTimestamp()
+  const meta = {
+    ...session.meta,
+    threadTitle: title.slice(0, 200),
+    createdAt: time,
+    ...(reopens && { reopenedAt: time }),
+  }
+  const opened = {
+    [`founders/${code}`]: selfId.replace(/^u_/, ''),
+    [`rooms/${code}/meta`]: meta,
+    // Whoever led it meanwhile keeps nobody out of a room of their own.
+    [`rooms/${code}/removed/${selfId}`]: null,
+  }
+  try {
+    await soon(live.update(at().root, opened))
+    return true
+  } catch (error) {
+    if (reopens && /permission/i.test((error as Error).message)) return false
+    throw error
+  }
+}
+
+const refuse = (text: string) => {
+  coopToast(text)
+  return null
+}
+
+/** This person's name as nobody else has it in a room: people and models know each other by it. */
+const freeName = (others: Record<string, Partial<Participant>>) => {
+  const own = ownName(t('Convidado')).trim().slice(0, 110)
+  const taken = Object.values(others).map(({ name = '' }) => name.trim().toLowerCase())
+  let name = own
+  for (let n = 2; taken.includes(name.toLowerCase()); n++) name = `${own} (${n})`
+  return name
+}
+
+/** Looks whether the room takes this person, and tells them if not. */
+export const placeIn = async (room: Room) => {
+  const { code, selfId } = room
+  const meta: RoomMeta | null = await room.read('meta')
+  const others: Record<string, Partial<Participant>> = { ...(await room.read('participants')) }
+  if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
+  if (await wasRemoved(room)) return refuse(t('O anfitrião tirou você desta sala.'))
+  delete others[selfId]
+  if (state.currentUser?.guest && !others[meta.host]?.online) {
+    return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
+  }
+  const there = Object.values(others).filter(({ online }) => online)
+  if (meta.host !== selfId && there.length >= MOST_PARTICIPANTS)
+    return refuse(t('A sala está cheia (6 participantes).'))
+  return { meta, name: freeName(others), color: freeColors(others)[0] ?? COOP_COLORS[0] }
+}
