@@ -1,7 +1,5 @@
 import rest from 'virtual:icons/rest'
-import { known } from './icon'
-import { iconeLucide } from './icon-names'
+import { drawings } from './icon'
 
 // Whoever draws more than the sign-in does imports this before.
-Object.assign(known.drawings, rest)
-known.nameOf = iconeLucide
+Object.assign(drawings, rest)

@@ -17,12 +17,12 @@ export type IconName =
   | 'trash-2'
   | 'triangle-alert'
 
-/** The sign-in has its own. `all-icons.ts` adds the others, and the names that older data has for them. */
-export const known = { drawings: { ...first }, nameOf: (name: string) => name }
+/** The drawings that are loaded: those of the sign-in, until `all-icons.ts` adds the others. */
+export const drawings = { ...first }
 
 /** An icon as text, for rich text that the chat's renderers write. */
 export const iconText = (name: IconName, look = '') =>
-  `<svg class="lucide ${look}" viewBox="0 0 24 24" aria-hidden="true">${known.drawings[known.nameOf(name)] ?? ''}</svg>`
+  `<svg class="lucide ${look}" viewBox="0 0 24 24" aria-hidden="true">${drawings[name] ?? ''}</svg>`
 
 /** One template an icon and look, so that the browser reads each drawing once, however often it stands on the page. */
 const templates = new Map<string, TemplateResult>()
