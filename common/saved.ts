@@ -8,10 +8,10 @@ export interface Saved<T> {
 /** Whether a save was made from what stands there now. Pages of older versions don't say. */
 export const isMadeFrom = (from: string | undefined, now: unknown) => from === undefined || from === printOf(now)
 
-/** What stands of a text that was written in two places at once: all that both say. */
-export const bothTexts = (one: string, other: string) => {
-  if (one.includes(other)) return one
-  return other.includes(one) ? other : `${one}\n\n${other}`
+/** What stands once somebody has written a text over one of `from`. Where another stands by now, all that both say. */
+export const writtenOver = (there: string, text: string, ...from: string[]) => {
+  if (from.includes(there) || text.includes(there)) return text
+  return there.includes(text) ? there : `${there}\n\n${text}`
 }
 
 /** The entries that aren't as before. */

@@ -1,5 +1,5 @@
 import './profile.css'
-import { bothTexts, changed } from '../../common/saved'
+import { changed, writtenOver } from '../../common/saved'
 import { openDialog, tell } from '../kernel/dialog'
 import { pickedFile, typedIn } from '../kernel/fields'
 import { fileToBase64 } from '../kernel/files'
@@ -74,7 +74,7 @@ export const openProfileModal = () => {
   const save = async (event: Event) => {
     const { name, context, lang, country } = typedIn(event)
     const now: Partial<User> = { lang, country, avatar: photo() }
-    if (from !== undefined) now.context = from === user.context ? context : bothTexts(user.context, context)
+    if (from !== undefined) now.context = writtenOver(user.context, context, from)
     if (name) {
       now.name = name
       // Whoever chose no other name to be called by goes by the new one.

@@ -1,5 +1,5 @@
 import type { User as Identity } from 'firebase/auth'
-import { bothTexts } from '../../common/saved'
+import { writtenOver } from '../../common/saved'
 import { tell } from '../kernel/dialog'
 import { forget, keep, kept } from '../kernel/kept'
 import { failure, t } from '../kernel/language'
@@ -76,8 +76,7 @@ interface Changes extends Record<string, unknown> {
   about?: About
 }
 
-const contextAfter = ({ text, from }: About, there?: string | null) =>
-  from.includes(there ?? '') ? text : bothTexts(there ?? '', text)
+const contextAfter = ({ text, from }: About, there?: string | null) => writtenOver(there ?? '', text, ...from)
 
 /** What was changed and isn't confirmed yet: the page may close before the network is back. */
 const unsent = (uid: string): Changes => JSON.parse(kept(UNSENT + uid) ?? '{}')

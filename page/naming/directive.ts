@@ -1,6 +1,6 @@
 import './directive.css'
 import { SUMMARY } from '../../common/asides'
-import { bothTexts } from '../../common/saved'
+import { writtenOver } from '../../common/saved'
 import { below } from '../chat/prompt'
 import { now } from '../kernel/clock'
 import { openDialog } from '../kernel/dialog'
@@ -19,8 +19,7 @@ const directiveOf = ({ directive, userContext }: Thread) => directive ?? userCon
 
 /** `from` is what the person had before them. */
 const saveDirective = (thread: Thread, text: string, from: string) => {
-  const there = directiveOf(thread)
-  const context = there === from ? text : bothTexts(there, text)
+  const context = writtenOver(directiveOf(thread), text, from)
   thread.directive = context
   thread.userContext = { name: thread.userContext?.name || state.currentUser?.name || '', context }
   void saveThread(thread)

@@ -1,4 +1,4 @@
-import { bothTexts, changedIn, collide } from '../../common/saved'
+import { changedIn, collide, writtenOver } from '../../common/saved'
 import { now } from '../kernel/clock'
 import { sure } from '../kernel/dialog'
 import { t } from '../kernel/language'
@@ -115,8 +115,7 @@ const changeExtra = accountValue<'_skillsExtras', { id: string; value: string | 
     read: stored => entriesOf(stored, 'string'),
     apply(extras, { id, value, from }) {
       const { [id]: there = '' } = extras
-      const isLatest = from === undefined || there === from
-      return changeEntry(extras, { id, value: isLatest ? value : bothTexts(there, value ?? '') || null })
+      return changeEntry(extras, { id, value: writtenOver(there, value ?? '', from ?? there) || null })
     },
   },
 )

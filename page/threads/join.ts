@@ -1,5 +1,5 @@
 import { printOf } from '../../common/print'
-import { bothTexts } from '../../common/saved'
+import { writtenOver } from '../../common/saved'
 import { changedFields, clockOf, hiddenClockOf, plainFields } from './changes'
 import { type ChatMessage, replaceFields } from './message'
 import type { Thread, ThreadAttachment } from './thread'
@@ -75,7 +75,7 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
     else thread[field] = mine[field]
   }
   if (changed && 'directive' in changed && !isKnown('directive')) {
-    thread.directive = bothTexts(theirs.directive ?? '', mine.directive ?? '')
+    thread.directive = writtenOver(theirs.directive ?? '', mine.directive ?? '')
   }
 
   const removed = laterOf(theirs.removed, mine.removed)
