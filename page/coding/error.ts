@@ -1,4 +1,5 @@
 import type { EngineError } from '../../common/coding'
+import { TOO_LONG } from '../../common/completions'
 import { t } from '../kernel/language'
 import { saidBy } from './engine'
 import type { Notice } from './message'
@@ -7,7 +8,7 @@ import type { Notice } from './message'
 const CODE_ERROS: [RegExp, string][] = [
   // Whoever says so may also name limits, and sell larger ones.
   [
-    /context length|too (?:long|large)|maximum context|(?<!(?:daily|minute|rate) )token limit/i,
+    TOO_LONG,
     'A conversa passou do tamanho que esse modelo aceita. Encerre e comece uma sessão nova, ou escolha um modelo de janela maior.',
   ],
   [
