@@ -63,14 +63,13 @@ export const withVersions = async (thread: Thread | null, base: Base, sources: S
   // What a thread learnt on this device can't be taken apart again.
   if (base.scope === 'device') return sources
   await loadBase(base)
-  const { status, keys } = knownBase(base)
-  const docs = status?.meta?.docs ?? []
+  const docs = knownBase(base).status?.meta?.docs ?? []
   const names = new Set(docs.map(({ name }) => name))
   const unchanged = new Map<Source, string>()
   for (const source of sources) {
     const key = names.has(source.name) ? await keyOf(source) : ''
     // One that nothing was learnt of is learnt anew.
-    if (keys?.has(key) && docs.find(one => one.key === key)?.resumo) unchanged.set(source, key)
+    if (docs.find(one => one.key === key)?.resumo) unchanged.set(source, key)
   }
   const stays = new Set(unchanged.values())
   const newer = sources.filter(one => !unchanged.has(one)).map(({ name }) => name)

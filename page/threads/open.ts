@@ -34,7 +34,7 @@ const changes = newNotice<[Thread | null]>()
 /** Calls back whenever another thread was opened, and with null when none is open any more. */
 export const onThreadChange = changes.on
 
-onThreadChange(thread => leaveToast(thread))
+onThreadChange(leaveToast)
 
 /** The person as they are now, frozen into a thread so that its answers keep their tone. */
 const snapshotUserContext = (): Thread['userContext'] =>
