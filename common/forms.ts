@@ -54,7 +54,7 @@ const callWithoutThought = (body: Body) => {
   return true
 }
 
-/** Some answer only whole, such as to accounts that their vendor hasn't verified, and some only as a stream. */
+/** Some models answer only whole, such as to accounts that their vendor hasn't verified, and some only as a stream. */
 const otherWay = (body: Body) => {
   body.stream = !body.stream
   delete body.stream_options
@@ -103,7 +103,7 @@ interface Way {
   mend(body: Body): boolean
 }
 
-/** Whoever sees no pictures says so, or wants to have plain text. */
+/** An API that takes no pictures says so, or asks for plain text. */
 const UNSEEN: Way = { complaint: /image|multimodal|content|expected a string/i, mend: rewrite(withoutPictures) }
 
 /** Models differ in what they refuse; each complaint has its ways of asking again without what it is about. */
@@ -116,7 +116,7 @@ const WAYS_OUT: Way[] = [
   UNSEEN,
   { complaint: /reasoning.?effort/i, mend: callWithoutThought },
   { complaint: /max_tokens/i, mend: without('max_tokens') },
-  // Some count the longest answer that may come, too.
+  // Some APIs count the longest answer that may come as a part of the request.
   { complaint: TOO_LONG, mend: without('max_tokens') },
   { complaint: /temperature/i, mend: without('temperature') },
   { complaint: /enable.?search/i, mend: without('enable_search') },

@@ -10,7 +10,7 @@ const ROUNDS = rootsOf(PRIMES, 3)
 
 const turn = (word: number, by: number) => (word >>> by) | (word << (32 - by))
 
-/** SHA-256 of a text or of bytes, as hex: what the browser has for it nobody can wait for while a page is drawn. */
+/** SHA-256 of a text or of bytes, as hex. The browser's own answers later, and what is being drawn can't wait for that. */
 export const sha256 = (content: string | Uint8Array): string => {
   const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content
   const { length } = bytes

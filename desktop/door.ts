@@ -30,7 +30,7 @@ export const openDoor = async (data: string, service: string): Promise<Door | { 
   const door = process.platform === 'win32' ? `\\\\.\\pipe\\velmora-${name}` : join(data, 'door')
   const running = await knock(door)
   if (running !== null) return { running }
-  // Whoever was killed has left it behind.
+  // A desktop that was killed has left its door behind.
   if (process.platform !== 'win32') rmSync(door, { force: true })
   let come = () => {}
   const entrance = createServer(line => {

@@ -11,6 +11,6 @@ export const placeOf = (command: string, { PATH = '', PATHEXT = '.COM;.EXE;.BAT;
   if (command.includes('.')) names.unshift(command)
   const places = PATH.split(delimiter).filter(isAbsolute)
   const found = places.flatMap(folder => names.map(name => join(folder, name))).find(existsSync)
-  // Where there is none, it has to be missing.
+  // A program that isn't found has to fail as missing, wherever the command runs.
   return found ?? join(dirname(process.execPath), command)
 }

@@ -25,7 +25,7 @@ const hadLately = (name: string) => {
 }
 
 const count = (name: string, time: number) => {
-  // What is for everybody always comes first.
+  // The service's own work has no name, and isn't counted: so it comes first.
   if (!name) return
   const sum = hadLately(name) + time
   had.delete(name)

@@ -16,7 +16,7 @@ const isRedirect = ({ type, status }: Response) => type === 'opaqueredirect' || 
 const follow = async (fetch: typeof globalThis.fetch, url: string, signal: AbortSignal) => {
   const answer = await fetch(url, { headers: { Accept: 'text/event-stream' }, signal })
   void answer.body?.cancel().catch(() => {})
-  // Only messages are turned away, and nobody says where to.
+  // The server redirects messages alone, and browsers don't tell where to.
   if (answer.url === url) throw new McpFailure('foreign')
   if (!isSafeAddress(answer.url) || urlOf(answer.url)?.origin !== urlOf(url)?.origin)
     throw new McpFailure('moved', { values: { endereco: answer.url } })
@@ -96,7 +96,7 @@ export const newHttpTransport = (fetch: typeof globalThis.fetch, address: string
     async listen(sending) {
       const { signal } = sending
       const answer = await fetch(url, { headers: headersOf({}, sending), redirect: 'manual', signal })
-      // One that just restarts tells its news again later.
+      // A server that is just restarting can be listened to again later.
       if (answer.status >= 500 || ([400, 404].includes(answer.status) && session)) throw await refused(answer, true)
       const isStream = answer.ok && answer.headers.get('content-type')?.includes('text/event-stream')
       if (isStream) for await (const said of messagesIn(answer)) transport.hear!(said)

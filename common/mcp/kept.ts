@@ -28,6 +28,6 @@ export interface Keeper {
   fetch: typeof fetch
   /** Lets `work` read and change what is kept, and gives what it answers. Null when the account has signed out meanwhile. */
   keep<Result>(work: (kept: Kept) => Result): Promise<Result | null>
-  /** Of all who could do this at the same time, one does it after the other. */
+  /** Work on the same thing runs one after the other, in whichever window it begins. */
   inTurn<Result>(what: string, work: () => Promise<Result>): Promise<Result>
 }

@@ -75,7 +75,7 @@ const firstOf = async <Found>(fetch: Fetch, addresses: string[], use: (sent: Sen
   for (const address of addresses) {
     const found = await fetch(address, { signal: AbortSignal.timeout(LOOK_UP) })
       .then(async answer => (answer.ok ? use(await readJson(answer)) : undefined))
-      // Most servers have only one of them, and some refuse other pages this one.
+      // Most servers have only one of the descriptions, and some keep theirs from pages of other sites.
       .catch(() => undefined)
     if (found) return found
   }
@@ -86,7 +86,7 @@ const isList = (value: unknown): value is string[] =>
 
 const withoutSlash = (address: unknown) => `${address}`.replace(/\/$/, '')
 
-/** Another one's description would lead the sign-in, and what comes of it, to that one. */
+/** A description that names another provider would lead the sign-in, and what comes of it, to that one. */
 const names = (sent: Sent, issuer: string) => withoutSlash(sent?.issuer) === withoutSlash(issuer)
 
 const providerOf =

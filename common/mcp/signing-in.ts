@@ -24,7 +24,7 @@ export const beginLogin = async ({ fetch, keep }: Keeper, redirect: string, url:
   const known = await keep(({ clients, keys }) => {
     const client = clients[place]
     delete clients[place]
-    // Who asks for more doesn't want less of what the last key allowed.
+    // A server that asks for another scope still wants all that the last key allowed.
     provider.scope = joined(provider.scope, keys[url]?.from?.provider.scope)
     return client
   })
@@ -53,7 +53,7 @@ export const completeLogin = async ({ fetch, keep }: Keeper, answer: URLSearchPa
   const { resource, provider, client } = login
   const token = await finishLogin(fetch, login, answer)
   await keep(({ keys, clients, logins }) => {
-    // Somebody else's things are kept there by now.
+    // Another account has signed in meanwhile, and these are its keys.
     if (!logins[state]) return
     delete logins[state]
     keys[resource] = { ...token, from: { provider, client } }

@@ -40,7 +40,7 @@ export const newEngines = ({ engines, account, host }: Options) => {
     async start(config: CodeStartConfig = {}) {
       const before = active
       active = config.motor === 'harness' ? engines.harness : engines.opencode
-      // Whether the one that goes ended well is nothing to the one that comes.
+      // However badly the engine before it ends, the next one starts.
       if (before !== active) await before.stop().catch(() => {})
       return active.start({ ...config, ...host })
     },

@@ -47,7 +47,7 @@ export const waitForPerson = async (
   return orStopped(answered, signal).finally(() => waiting.delete(id))
 }
 
-/** What the agent may not do any more since somebody narrowed that, nobody can allow. */
+/** Takes back the questions about what the agent may no longer do at all: nobody can allow that now. */
 export const withdraw = (session: Session, isLeft: (action: string) => boolean) => {
   for (const [id, { answer, step }] of session.waiting) {
     if (!step || isLeft(step.action)) continue

@@ -45,7 +45,7 @@ export const newEngine = <One extends Session>(
   let listen: Session['listen'] = () => {}
   let complain: Listeners['complain'] = () => {}
   let died: Listeners['died'] = () => {}
-  /** Two of them at once would share what they keep, and the second one give up. */
+  /** Two starts at once would share what the engine keeps, and the second one give up. */
   const inOrder = newLine()
 
   const start = async (asked: CodeStartConfig & EngineHost) => {

@@ -113,7 +113,7 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
     [...new Set(text.split(PIECES))].some(piece => {
       const word = expanded(piece)
       if (!word || NOWHERE.test(word) || NO_NAME.test(word)) return false
-      // Within a text it divides, or begins a comment.
+      // Within a quoted text, a slash that stands alone divides, or begins a comment.
       if (/^\/+$/.test(word) && isQuoted && piece !== text) return false
       const isFixed = !isOpen(piece, isQuoted)
       if (isFixed && word[0] === '/' && isNoPlace(word)) return false
@@ -132,7 +132,7 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
       if (!at && (SYSTEM.test(word) || (/^[\w.][\w./-]*$/.test(word) && !/\.\.\//.test(word) && isProgram())))
         return false
       const below = word[0] === MARK ? texts[Number(word.slice(1))] : undefined
-      // It is only written down, or says what a commit is about.
+      // The text below such a command is only written down, or says what a commit is about.
       if (below?.isFixed && end !== '|' && /^(cat|tee|git)$/.test(words[0])) return false
       if (below) return names(below.text, true, places)
       const text = unquoted(word)
@@ -162,7 +162,7 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
     const outer: string[][] = []
     for (const sign of signs) {
       if (/^(&>|[<>])/.test(sign)) {
-        // What follows is no program.
+        // Behind a redirection stands a file, and no program.
         if (!words.length) words.push(':')
         continue
       }
@@ -196,6 +196,6 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
   }
 
   if (isOutside(from) || leaves(line, [from])) return true
-  // One that is written down may be what it runs.
+  // A text that is written down may be what the shell then runs.
   return hasShell && texts.some(({ text }) => leaves(text, [from]))
 }

@@ -29,7 +29,7 @@ export const openKept = async <Value extends object>(
   })
   const unsealed = async () => bytes && recordIn<Value>(await keychain.unseal(bytes))
   const found = recordIn<Value>(`${bytes}`) ?? (await unsealed())
-  /** Somebody may still make something of it. */
+  /** A file that can't be read is set aside with the next write: somebody may still make something of it. */
   let isBroken = !!bytes && !(found && isWhole(found))
   const inOrder = newLine()
 

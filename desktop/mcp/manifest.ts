@@ -81,7 +81,7 @@ export const withOrganisation = (entries: Entries, given: GivenServer[]) => {
     now.set(nome, {
       ...entry,
       enabled: (before ?? entry).enabled,
-      // It may have been away while this program was.
+      // The server may have been taken away and given again while this program didn't run.
       adicionadoEm: one.addedAt || (known || entry).adicionadoEm,
       org: true,
       aceito: before?.aceito,

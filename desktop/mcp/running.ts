@@ -9,7 +9,7 @@ import { type Entry, validarBasico } from './manifest'
 interface Runtime {
   entry: Entry
   status: McpServerSummary['status']
-  /** What its line tells of it. */
+  /** What went wrong, as the server's line in the list tells it. */
   erro: string | null
   precisaAuth: boolean
   tools: McpTool[]

@@ -64,7 +64,7 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
   }
   // From then on it has the size and place that the person gave it, as far as the screen has them.
   const { opened, child } = open(...FLAGS, ...(isFirstStart ? ['--window-size=1440,960'] : []))
-  // One that has never come to its window doesn't notice by itself.
+  // A browser that hasn't opened its window yet doesn't notice by itself that this program ends.
   process.once('exit', () => child.kill())
   const ended = new Promise<void>(done => child.once('exit', () => done()).once('error', () => done()))
   const lineTo = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)

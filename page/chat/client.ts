@@ -104,7 +104,7 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
     return askOwnServer(body, request, signal)
   }
-  // It draws on no base that somebody can't read who reads the answer.
+  // An answer draws on no base that one of its readers can't read.
   const own = services.coop?.othersRead(thread) ? null : thread
   const body = {
     stream,

@@ -13,7 +13,7 @@ import { addList, type List, removeList } from './shown'
 
 /** What a list shows. Its messages are any records, of which each stays the same object while it changes. */
 interface Listing<Message extends object> extends Surroundings {
-  /** They as they stand now, the oldest first. */
+  /** The messages as they stand now, the oldest first. */
   messages(): readonly Message[]
   /** How one of them looks. */
   row(message: Message, at: number): unknown
@@ -116,7 +116,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
 
   const drawStretch = (place: number) => {
     const { element, drawn } = stretches[place]
-    // Its words alone may stand there.
+    // A stretch that was never drawn may hold the words of its messages alone.
     if (!drawn) element.textContent = ''
     stretches[place].drawn = true
     element.style.height = ''

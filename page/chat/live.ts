@@ -211,7 +211,7 @@ const showNow = (host: Element, place: Place, message: Growing) => {
 /** Shows a message's text or reasoning in an element, which then follows it for as long as the message is written. */
 export const showIn = (host: Element | undefined, place: Place, message: Growing) => {
   if (!host) return
-  // What is complete is kept by nobody here.
+  // Messages that are complete grow no more, and are forgotten here.
   for (const [one, { message }] of growing) if (!message.isStreaming) growing.delete(one)
   if (message.isStreaming) growing.set(host, { place, message, isBehind: false })
   showNow(host, place, message)

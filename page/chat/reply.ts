@@ -105,7 +105,7 @@ const summarise = ({ request, message }: { request: ModelRequest; message: ChatM
   if (request.thread !== activeThread()) return
   const ask = async (asked: string, reply: string) => {
     const answer = await askAside({ job: 'sentence', asked, reply }, request)
-    // It comes between the text and its buttons, neither of which may slip away from somebody who is there.
+    // The sentence comes between the reply and its buttons, neither of which may slip away from somebody who is there.
     while (document.querySelector('.bubble-actions:hover')) {
       await new Promise(done => addEventListener('pointerover', done, { once: true }))
     }
@@ -172,7 +172,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     if (message !== thread.messages.at(-1)) redraw(() => goTo(thread, message))
     if (!(await write(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
-    // Nobody has followed one that broke off.
+    // An answer that broke off had no followers: they follow this one.
     if (repeats || old?.failure) return message
     void summarise({ request: turn.request, message })
     return null

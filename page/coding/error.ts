@@ -6,7 +6,7 @@ import type { Notice } from './message'
 
 /** What goes wrong with a model's API, by how the APIs and the service say it. The first that fits explains it. */
 const CODE_ERROS: [RegExp, string][] = [
-  // Whoever says so may also name limits, and sell larger ones.
+  // First of all: an API that says so may also name limits, and sell larger ones.
   [
     TOO_LONG,
     'A conversa passou do tamanho que esse modelo aceita. Encerre e comece uma sessão nova, ou escolha um modelo de janela maior.',

@@ -42,7 +42,7 @@ const findCloud = async (): Promise<CodeProvider> => {
 const findLocal = async (): Promise<CodeProvider> => {
   const url = normalizarLocalUrl(state.LOCAL_LLM_URL)
   if (!url) throw failure('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
-  // What it had last time will do, if it is only too busy to say.
+  // The models that the server had last time will do, if it is only too busy to list them.
   const isThere = await refreshLocalLlmCatalog(url, () => true).then(
     () => true,
     ({ name }) => name !== 'TypeError',
@@ -75,7 +75,7 @@ const startEngine = async (project: CodeProjectState) => {
 }
 
 const endEngine = async () => {
-  // A project may have begun on it before its turn came.
+  // A project may have begun a session on this engine before the end had its turn.
   codeInvalidarSessoes()
   // It may be gone already.
   await window.velmoraCode!.stop().catch(() => {})

@@ -48,7 +48,7 @@ export const hideViewer = (project: CodeProjectState) => {
   redraw()
 }
 
-/** As it was when the screen was last there. */
+/** Whether there was room for the viewer or the conversation alone when the screen last showed. */
 let isTight = matchMedia('(max-width: 680px)').matches
 
 /** Whether there is only room for one of the viewer and the conversation, as the style has it. */

@@ -28,7 +28,7 @@ export const unstage = (thread: Thread, fid?: string) => {
 export const sendFileCardToChat = async (thread: Thread, file: ThreadAttachment) => {
   if (file.extracting) return coopToast(t('Aguarde: o arquivo ainda está sendo lido.'))
   if (stagedFiles(thread).includes(file)) return coopToast(t('Este arquivo já está anexado ao prompt.'))
-  // Of a document the record has the text.
+  // A document goes as the text in its record, and only a picture needs its bytes.
   if (isPicture(file) && !(await storedFile(file))) return tellAbsent(file)
   stage(thread, [idOf(thread, file)])
 }

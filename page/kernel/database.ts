@@ -107,7 +107,7 @@ export const begin = async (name: 'kv' | 'files', mode?: IDBTransactionMode) => 
 
 export const reading = async (name: 'kv' | 'files') => (await begin(name)).objectStore(name)
 
-/** What the page was left in wasn't refused. */
+/** Tells of a transaction that the device refused, and not of one in whose midst the page was left. */
 const onRefusal = (transaction: IDBTransaction, fail: (error: Error) => void) =>
   transaction.addEventListener('abort', () => isLeft || fail(transaction.error ?? new Error('IDB abort')))
 

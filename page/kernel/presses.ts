@@ -5,7 +5,7 @@ import { follow, isText } from './typing'
  * thread, or a dialog that has just opened.
  */
 
-/** Nobody notices sooner what has come to where they are, in ms. */
+/** How long people take to notice what has come to where they are, in ms. */
 const NOTICED = 300
 let pointed = Number.NEGATIVE_INFINITY
 let focused = Number.NEGATIVE_INFINITY

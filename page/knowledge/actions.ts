@@ -43,7 +43,7 @@ export const takeDocuments = async (thread: Thread, ids: string[], files: File[]
   for (const source of answer.sources) void analyse(thread, source, answer.place)
   const taken = new Set(documents.map(({ fid }) => fid))
   const coming = new Set(answer.sources.map(({ fid }) => fid))
-  // The base has learnt the others before.
+  // The base has all other documents already, unchanged.
   for (const fid of taken) if (!coming.has(fid)) changeFile(thread, fid, { analysisStatus: 'analyzed' })
   return ids.filter(fid => !taken.has(fid))
 }

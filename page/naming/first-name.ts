@@ -9,7 +9,7 @@ import { saveThread } from '../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../threads/thread'
 import { endOf, hasTime } from './aside'
 
-/** Also with something behind it, as a thread that was begun with files has. */
+/** Whether a thread still has the title that all begin with, also with something behind it, as one that files have begun. */
 const isUnnamed = ({ title }: Thread) => {
   const text = title.trim().toLowerCase()
   const begins = ['nova thread', t('Nova Thread').toLowerCase()].some(one => text.startsWith(one))

@@ -26,7 +26,7 @@ const welcome = async (user: User) => {
   if (edition.isDesktop)
     return saveProfile(user, { onboarded: true, toured: true, touredAt: profile.touredAt ?? Date.now() })
   if (!user.onboarded && !state.threads.length) return (await import('./wizard')).openWizard()
-  // It was there before the wizard was.
+  // The account is older than the wizard.
   if (!user.onboarded) await saveProfile(user, { onboarded: true })
   if (user.toured) return
   const { startTour } = await import('./tour')

@@ -55,7 +55,7 @@ export const draftOf = (record?: ModelProvider) => ({
   preset: '',
   advanced: !!record,
   fields: fieldsOf(record ?? {}),
-  /** Another one with each key and address: what is heard of the ones before would mislead. */
+  /** Another key or address gets another test: what is heard late of the one before would mislead. */
   test: newWork(),
   save: newWork(),
 })

@@ -126,7 +126,7 @@ const languageOf = (text: string, page: Language): Language => {
 export const demonstrateConcierge = (historico: ConciergeEntry[], snapshot: ConciergeSnapshot | null): string => {
   const texts = historico.filter(({ role }) => role === 'user').map(textOf)
   const last = texts.at(-1) ?? ''
-  // It means what it says.
+  // The page asks what an answer meant that only promised something: this model means what it says.
   if (last.startsWith(SYSTEM)) return 'nada'
   const asked = (texts.findLast(text => !text.startsWith(REPORT) && !text.startsWith(SYSTEM)) ?? '')
     .trim()

@@ -55,7 +55,7 @@ export const addInviteList = (backend: Backend) => {
     const invite = await writtenInvite(store, code)
     if (!invite) throw new Refusal(404, 'Este convite não existe mais.')
     if (!runsPlatform(admin) && invite.orgId !== admin.member.orgId) throw onlyYours()
-    // All of it: somebody may have ended the service while it was being made.
+    // The whole invitation is written: the service may have ended while the code was being made.
     const fields = Object.entries({ ...invite, active } satisfies Invite)
     await live.update(Object.fromEntries(fields.map(([name, value]) => [`invites/${code}/${name}`, value])))
     await store.execute('update invites set active = ? where code = ?', [+active, code])

@@ -90,7 +90,7 @@ export const shortened = (history: Entry[], budget: number) => {
   const sizes = parts.map(sizeOf)
   const rests = parts.map(part => part.map(faded))
   const whole = Math.ceil(sizeOf(history) / STEP) * STEP
-  /** All of it but the parts up to this place, which are short. Behind the end, it goes on with those that are gone. */
+  /** The conversation with the parts before this place shortened. Beyond `whole`, the place says which of them are left out. */
   const without = (place: number) => {
     let end = 0
     return parts.flatMap((part, at) => {

@@ -56,7 +56,7 @@ export const environmentFor = (config: CodeStartConfig, password: string, gate: 
     snapshot: false,
     agent: { [READER]: { mode: 'primary', permission: { edit: 'deny', bash: 'deny' } } },
   }
-  // It puts them into the text of its settings as they stand, and then files, before it reads that as JSON.
+  // The program puts variables into the text of its settings as they stand, and then files, before it reads that as JSON.
   const inText = (value: string) => JSON.stringify(value).slice(1, -1).replaceAll('{', '\\u007b')
   const keys = Object.entries(env).map(([name, value]) => [name, inText(value)])
   return {

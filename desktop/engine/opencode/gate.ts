@@ -72,9 +72,9 @@ const plugin = async ({ directory }: { directory: string }) => {
   const writer = { description: '', args: {}, execute: async ({ done }: { done: string }) => done }
   const definitions = new Map<string, object>()
   return {
-    // Its own would write also what isn't quite there. What these do is done once they may.
+    // The program's own tools would also replace text that isn't quite there. These only tell what our gate has written.
     tool: { edit: writer, write: writer, apply_patch: writer },
-    // It tells its own before ours of the same name, whose words models read then.
+    // The program describes its own tool first, and then ours of the same name, which takes over that description.
     'tool.definition': async ({ toolID }: { toolID: string }, definition: { description: string }) => {
       if (definition.description) definitions.set(toolID, { ...definition })
       else Object.assign(definition, definitions.get(toolID))
@@ -133,7 +133,7 @@ export const openGate = async (
     if (request.headers.authorization !== `Bearer ${key}`) return refuse(response, 401, 'credencial de sessao invalida')
     const body = await text(request)
     if (request.url!.startsWith('/v1/')) return passOn(models, request, body, response)
-    // Anything else could make another host of the service's address before it.
+    // Behind the service's address, any other path could make another host of it.
     if (request.url !== '/') return refuse(response, 404, 'endereco desconhecido')
     const asked: Brought | { directory: string; guides: string[]; sessionID: string; display?: Shown } =
       JSON.parse(body)

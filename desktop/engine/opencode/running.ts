@@ -114,7 +114,7 @@ export const runOpencode = async (
       if (settings.acesso !== 'readonly') return
       for (const session of sessions.values()) {
         withdraw(session, action => !CHANGING.includes(action))
-        // No command ends alone.
+        // The program ends no command without its whole turn.
         if (!session.commands.size) continue
         tell(session, 'session.error', { error: WITHDRAWN })
         turns.interrupt(session, WITHDRAWN).catch((error: Error) => complain(error.message))

@@ -165,7 +165,7 @@ export const planOf = (call: Call, project: string, servers: Server[]) => {
     }
     case 'edit': {
       const [filePath, oldText, newText] = needed(call, 'filePath', 'oldString', 'newString')
-      // This is also how it makes files.
+      // An edit without an old text makes a new file.
       const isNew = !oldText && !existsSync(resolve(project, filePath))
       return isNew ? newWhole(filePath, newText) : newPiece({ filePath, oldText, newText }, !!call.args.replaceAll)
     }
@@ -191,7 +191,7 @@ const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan) => 
     )
   if (tool !== 'apply_patch') return [tool === 'write' ? about(tool, writeCard) : about(tool, editCard)]
   const deletes = partsOf(text(args.patchText)).map(({ kind }) => kind === 'Delete')
-  // What goes is shown last, as it is right before.
+  // Deleted files are asked about last, and so are shown as they are right before.
   return [
     ...(deletes.includes(false) ? [about('edit', editCard)] : []),
     ...(deletes.includes(true) ? [about('delete', deleteCard)] : []),

@@ -32,7 +32,7 @@ export const openWeb = () => {
         })
       } catch (error) {
         if (!(error instanceof Refusal)) throw error
-        // It speaks to whoever runs a service, of model APIs.
+        // The refusal's own words are about model APIs, for whoever runs a service.
         throw error.status === 400 ? forbidden() : failure({ text: UNREACHED })
       }
     },

@@ -75,7 +75,7 @@ export const hsAbrirPresets = () => {
       id,
       nome: text('nome', 40) || 'Preset',
       desc: text('desc', 200),
-      // All of them are also those that come later.
+      // Whoever leaves the agent all tools means those that come later, too.
       tools: tools.length === HS_FERRAMENTAS_PRESET.length ? null : tools,
       system: text('system', 2000),
     })

@@ -54,7 +54,7 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
     state: EditorState.create({
       doc: Text.of(lines),
       extensions: [
-        // Before those who ask the editor for its text.
+        // This listener comes first: the others ask the editor for its text.
         EditorView.updateListener.of(({ state }) => {
           editor.state = state
         }),

@@ -26,7 +26,7 @@ export const showEvent = (project: CodeProjectState, event: EngineEvent, isExact
   takeEvent(project, event)
   const last = project.mensagens.at(-1)
   if (id && last?.tipo === 'erro') last.id = id
-  // Otherwise, an agent that goes on has its answer.
+  // Where the host doesn't say what is open, an agent that goes on has its answer.
   const isOn = !isExact && !type.endsWith('asked')
   project.mensagens = project.mensagens.filter(
     one => !isCard(one) || (isOpen(one) && !(isOn && one.pedido.sessionID === data.sessionID)),

@@ -168,7 +168,7 @@ const tellProject = async (room: Room, project: CodeProjectState, event?: Engine
   const events = await asked.finally(() => asking.delete(told))
   if (room !== ownRoom() || sessions.get(id) !== told) return
   for (const one of events) if (one.n! >= told.next && one.n! < project.heard) tell(room, project, told, one)
-  // Not all of it may be kept.
+  // The engine may not have kept all of these events.
   told.next = Math.max(told.next, heard)
 }
 

@@ -31,7 +31,7 @@ export const readBugs = async (): Promise<Bug[]> => {
   const { live, at } = await reader()
   const ids = Object.keys((await askReports('GET', { shallow: 'true' })) ?? {})
   const read = async (id: string) => {
-    // In the order of names, the picture stands between these.
+    // The picture stays away: by its name, it stands between the address and all other fields.
     const others = live.query(at(id), live.orderByKey(), live.startAfter('img'))
     const [email, rest] = await Promise.all([live.get(at(`${id}/email`)), live.get(others)])
     return { id, ...v.parse(Bug, { ...rest.val(), email: email.val() }) }

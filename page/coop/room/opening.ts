@@ -55,7 +55,7 @@ export const bringIn = (thread: Thread, room: string, all: boolean) => {
   for (const message of shown) coopTagOutgoing(thread, message, room)
   const { autoResumo: summary } = thread
   const summed = saidIn(thread).slice(0, summary?.ate)
-  // It knows no more than the room.
+  // A summary of nothing but messages that the room has is the room's, too.
   if (summary?.ate && !summary.manual && !summary.written && summed.every(message => isKnown(room, message))) {
     thread.coopResumo ??= { ...summary }
   }

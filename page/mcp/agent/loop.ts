@@ -155,7 +155,7 @@ export const mcpAgentTurn = async (
       if (!yes) refused.add(call)
       const found = patternNow(servidor, tool)
       if (yes && found && found !== shown) {
-        // What they have just read, or trusted with it, isn't there any more.
+        // The tool is no longer the one that the person has just read about, or trusted.
         card.mudou = true
         trustNone(thread)
         return settle(card)

@@ -22,7 +22,7 @@ const WRITTEN_ANEW = 100_000
 const COUNTS: Record<string, (place: string, draft: Draft, before: Records) => Promise<number>> = {
   messages: async () => 1,
   chat: async () => 1,
-  // Everybody writes in it, word by word.
+  // Everybody writes in a plan, word by word.
   async estruturas(place, { textOf }, before) {
     const had = (await before.sizes([place])).get(place)
     return Math.max(had ? LITTLE : 1, (textOf(place).length - (had ?? 0)) / MESSAGE)
