@@ -83,6 +83,24 @@ test('an API of her own: every answer to its test is told, and it joins the chat
   await close()
 })
 
+test('another one that she calls by the same id leaves the first as it is', async () => {
+  const second = page.locator('.api').filter({ hasText: 'Outra da Ana' })
+  await settings('IA')
+  await page.getByRole('button', { name: 'Adicionar API' }).click()
+  await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
+  await page.getByLabel('ID', { exact: true }).fill('da-ana')
+  await page.getByLabel('Nome exibido').fill('Outra da Ana')
+  await page.getByLabel('Endpoint (URL completa)').fill(`${api.url}/v1/chat/completions`)
+  await page.getByLabel('Chave da API').fill('sk-outra')
+  await page.getByRole('button', { name: 'Salvar API' }).click()
+  await second.waitFor()
+  expect(await row().count()).toBe(1)
+  await second.getByTitle('Remover').click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
+  await second.waitFor({ state: 'detached' })
+  await close()
+})
+
 test('she makes it her standard, and a new conversation asks it', async () => {
   await settings('IA')
   await row().getByTitle('Usar como padrão').click()

@@ -128,9 +128,11 @@ test('a request of one account never goes out in the name of the next', async ()
 })
 
 test('without a local server the person is told where to set it up, or what to check', async () => {
-  await expect(callLocalLLM(question, request({ kind: 'cofre' }, { ...local, localUrl: '' }))).rejects.toThrow(
-    'Servidor local não configurado. Defina o endereço em Configurações → Servidor local.',
-  )
+  for (const kind of ['cofre', 'sync'] as const) {
+    await expect(callLocalLLM(question, request({ kind }, { ...local, localUrl: '' }))).rejects.toThrow(
+      'Servidor local não configurado. Defina o endereço em Configurações → Servidor local.',
+    )
+  }
   const off = 'http://127.0.0.1:1'
   for (const [protocol, vendor, said] of [
     ['http:', 'Apple Computer, Inc.', `Não foi possível conectar ao servidor local (${off}).`],
