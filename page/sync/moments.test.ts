@@ -479,6 +479,20 @@ test('a thread that came back under a lower version, after an erasure, is taken 
   await phone.close()
 })
 
+test('what was written last stands where the cloud goes back to a backup', async () => {
+  const desk = await openWindow(newBrowser('desk'), 'backup')
+  const thread = await begin(desk)
+  const places = ['threads', 'versions'].map(part => `users/backup/${part}/${thread.syncId}`)
+  const backup = await Promise.all(places.map(async place => [place, await cloud.live.get(place)]))
+  thread.title = 'last'
+  await desk.saveThread(thread)
+  await settle([desk])
+  await cloud.live.update(Object.fromEntries(backup))
+  await vi.waitFor(async () => expect(await cloud.live.get(`${places[0]}/title`)).toBe('last'))
+  expect(thread.title).toBe('last')
+  await desk.close()
+})
+
 test.each(['renamed', 'made private'])(
   'what is %s while its sending waits for the connection is so afterwards',
   async change => {
