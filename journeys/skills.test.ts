@@ -175,6 +175,7 @@ test('what two devices write of one skill stands, and where both wrote the same,
   await close(phone)
   await desk.reload()
   await desk.locator('#skillsBtn').waitFor()
+  await expect.poll(() => desk.evaluate(() => JSON.stringify(localStorage))).toContain('Cite a mesa do telefone.')
 
   await edits(desk, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa da mesa.')
   const other = phone.getByRole('listitem').filter({ hasText: 'outra versão' })
