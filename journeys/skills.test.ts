@@ -290,3 +290,18 @@ test('skills go to another account as a file, and nothing else does', async () =
   await toggle(desk, hostile.nome).waitFor()
   expect(await desk.getByRole('switch').count()).toBe(11)
 })
+
+test('of a skill that somebody switched on before they asked again, the model hears that it is new', async () => {
+  await close(desk)
+  await asks(desk, 'O que fazer primeiro?')
+  const { answer } = api
+  api.answer = asked => asked.refuse(400, { error: 'Não agora.' })
+  await asks(desk, 'E depois?')
+  api.answer = answer
+  await openSkills(desk)
+  await toggle(desk, 'Foco em decisão').click()
+  await close(desk)
+  await desk.getByRole('button', { name: 'Tentar novamente' }).click()
+  await replyEnds(desk)
+  expect(told()).toContain('ENTRARAM AGORA: Foco em decisão.')
+})

@@ -162,7 +162,7 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
       repeats
         ? apiMessagesChatComDiretivas(thread, '', forAgent, before)
         : construirApiMessagesChat(thread, before, !forAgent)
-    if (!history(false).some(one => one.role === 'user')) return null
+    if (!construirApiMessagesChat(thread, before).some(one => one.role === 'user')) return null
     const old = repeats ? undefined : { ...message }
     const { mid, role } = message
     // The new answer is a later version of the old one.
