@@ -75,7 +75,9 @@ test.each([
 test.each([
   ['grande praia', 'Praia Grande'],
   ['grande', 'grande'],
+  ['PRAIA GRANDE', 'Praia Grande'],
+  ['C++', 'C++'],
   ['🔥', '🔥'],
 ])('the tag %j is written: %j', (told, written) => {
-  expect(asWritten(['⭐', 'Praia Grande'], told)).toBe(written)
+  expect(asWritten(['⭐', 'C#', 'Praia Grande'], told)).toBe(written)
 })

@@ -8,19 +8,16 @@ export const wordsOf = (text: string) =>
 /** A name as no more than its words, by the alphabet: it is found by them, and asks for nothing. */
 export const wordsIn = (name: string) => wordsOf(name).sort().join(' ')
 
-/** Whether a tag is the one that a model means, which may know no more than the words of it. */
-const isMeant = (tags: string[], tag: string) => {
-  const words = tags.includes(tag) ? '' : wordsIn(tag)
-  return (one: string) => (words ? wordsIn(one) === words : one === tag)
+/** A tag as it is written on other threads: a model may know no more than its words. */
+export const asWritten = (tags: string[], tag: string) => {
+  const isIt = (one: string) => one.toLowerCase() === tag.toLowerCase() || wordsIn(one) === tag
+  return tags.includes(tag) ? tag : (tags.find(isIt) ?? tag)
 }
 
-/** A tag as it is written on other threads. */
-export const asWritten = (tags: string[], tag: string) => tags.find(isMeant(tags, tag)) ?? tag
-
-/** A thread's tags without one. */
+/** A thread's tags without the one that a model means. It may know no more than the words of it. */
 export const withoutTag = (tags: string[], tag: string) => {
-  const isIt = isMeant(tags, tag)
-  return tags.filter(one => !isIt(one))
+  const words = tags.includes(tag) ? '' : wordsIn(tag)
+  return tags.filter(one => (words ? wordsIn(one) !== words : one !== tag))
 }
 
 /** Whether they have said a word, or a longer form of it. A few letters may begin anything. */
