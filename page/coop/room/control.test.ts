@@ -3,7 +3,7 @@ import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { newMessage } from '../../threads/message'
 import { type Thread, wholeThread } from '../../threads/thread'
-import { coopApplyGuestKind, coopEndSession } from './control'
+import { coopApplyGuestKind, coopEndSession, coopStartSession } from './control'
 import type { CoopSession, Participant } from './session'
 
 vi.mock('../../kernel/notice')
@@ -38,4 +38,11 @@ test('whoever deletes the thread of a session is not told that it was saved', ()
     return vi.mocked(coopToast).mock.calls.length
   }
   expect([end([thread]), end([])]).toEqual([1, 0])
+})
+
+test('a thread from before kinds has one once it is shared: by that, its room is told from one for code alone', async () => {
+  const thread = wholeThread({ id: 1, messages: [newMessage({ role: 'user', content: 'Oi' })] })
+  Object.assign(state, { threads: [thread], activeThreadId: 1, coopSession: null })
+  await coopStartSession()
+  expect(thread.kind).toBe('sync')
 })

@@ -8,7 +8,7 @@ import { coopSafeUrl } from '../../kernel/person'
 import { state } from '../../kernel/state'
 import { archiveThread } from '../../threads/actions'
 import { listedThreads } from '../../threads/cards'
-import { applyThreadKind, needsKind } from '../../threads/kind'
+import { applyThreadKind } from '../../threads/kind'
 import { bringThread } from '../../threads/load'
 import { continueThread, makeThread } from '../../threads/open'
 import { addThread, saveThread, storeThread } from '../../threads/store'
@@ -162,7 +162,7 @@ const openRoom = async (session: Session, thread: Thread, all: boolean, code?: s
 
 const open = async (thread: Thread, all: boolean, code?: string) => {
   // Whoever shares a thread has chosen that it is no Vault one.
-  if (needsKind(thread)) thread.kind = 'sync'
+  thread.kind ??= 'sync'
   const session = newSession(thread)
   session.opens = true
   if (!coopRealtimeAvailable()) {
