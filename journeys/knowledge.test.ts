@@ -483,4 +483,10 @@ test('of documents that share a name, only the one that the person chooses makes
   const asked = told(api.asked.find(asked => asked.question === question)!)
   for (const price of ['dez reais', 'trinta reais']) expect(asked).toContain(price)
   expect(asked).not.toContain('vinte reais')
+
+  // The same one can be learnt anew, with other skills or by another model.
+  const count = api.asked.filter(analyses).length
+  await take('A Gráfica Lua paga trinta reais.')
+  await page.getByText('Documentos que já estavam na base, sem mudanças: 1').click()
+  await expect.poll(() => api.asked.filter(analyses).length).toBeGreaterThan(count)
 })

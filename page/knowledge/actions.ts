@@ -25,8 +25,7 @@ const askPlace = async (thread: Thread, sources: Source[]): Promise<{ place: Pla
   const names = sources.map(({ name }) => name)
   const place: Place | null = staysHere(thread) ? { scope: 'thread' } : await askKnowledgeDest(thread, names)
   if (!place || place.scope === 'chat') return place && { place, sources }
-  const base = place.scope === 'project' ? place : ownBase(thread)
-  const known = await withVersions(thread, base, sources)
+  const known = await withVersions(thread, place, sources)
   return known && { place, sources: known }
 }
 

@@ -8,10 +8,11 @@ import { t } from '../kernel/language'
 import { html, redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import type { Thread } from '../threads/thread'
-import { type Base, knownBase, loadBase } from './bases'
+import { analyse } from './analysis'
+import { knownBase, loadBase, ownBase } from './bases'
 import { drawsOn } from './card'
 import { aboutDocument, documentRows } from './row'
-import type { Source } from './source'
+import type { Place, Source } from './source'
 
 /**
  * Asks which documents make way for new ones that have their names, of which there are so many; null when the person leaves. Where
@@ -59,7 +60,12 @@ const keyOf = async ({ name, file }: Source) =>
  * none where their names are new. What the base has already is left out, unless the thread's answers don't draw on it and need
  * a card. Null when the person leaves without an answer.
  */
-export const withVersions = async (thread: Thread | null, base: Base, sources: Source[]): Promise<Source[] | null> => {
+export const withVersions = async (
+  thread: Thread | null,
+  place: Place,
+  sources: Source[],
+): Promise<Source[] | null> => {
+  const base = place.scope === 'project' ? place : ownBase(thread!)
   // What a thread learnt on this device can't be taken apart again.
   if (base.scope === 'device') return sources
   await loadBase(base)
@@ -77,7 +83,13 @@ export const withVersions = async (thread: Thread | null, base: Base, sources: S
   const replaced = there.length ? await askWhich(there, newer) : new Set<string>()
   if (!replaced) return null
   const isKnown = !thread || drawsOn(thread, base)
-  if (isKnown && stays.size) coopToast(t('Documentos que já estavam na base, sem mudanças: {n}', { n: stays.size }))
+  if (isKnown && stays.size) {
+    const text = 'Documentos que já estavam na base, sem mudanças: {n}. Toque aqui para analisar de novo.'
+    // Other skills or another model may find more in them.
+    coopToast(t(text, { n: stays.size }), () => {
+      for (const source of unchanged.keys()) void analyse(thread, source, place)
+    })
+  }
   return sources.flatMap(source => {
     if (unchanged.has(source)) return isKnown ? [] : source
     const old = there.find(({ name, key }) => name === source.name && replaced.delete(key))
