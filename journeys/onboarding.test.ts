@@ -145,6 +145,13 @@ test('in another language the questions are answered with the keyboard, and the 
   await reach('Skip tour')
   await expect.poll(() => page.getByLabel('Thread title').inputValue()).toBe('Welcome, Bruno Melo!')
 
+  // They read in their profile what they have told. Saved there, it stays.
+  await page.locator('.person .face').click()
+  await press(page, 'My profile')
+  await expect.poll(() => page.getByLabel('About you').inputValue()).toContain('Project manager')
+  await press(page, 'Save')
+  await expect.poll(async () => (await profile(page, velmora)).context).toContain('Project manager')
+
   // Another device asks nothing again.
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, bruno)

@@ -38,21 +38,29 @@ export const saveProfile = async (user: User, fields: Partial<User>) => {
   if (state.currentUser === user) await setSession(Object.assign(user, fields))
 }
 
-/** Takes up what another device changed since the page began, or it would be taken back with the next save. */
-const refreshProfile = async (user: User) => {
+/**
+ * Takes up what another device changed since the page began, or it would be taken back with the next save. Answers what the
+ * page shows all the same and the account lacks.
+ */
+const refreshProfile = async (user: User): Promise<Partial<User>> => {
   const identity = currentIdentity()
   const profile = identity && (await fbLoadProfile(identity.uid))
-  if (!profile || state.currentUser !== user) return
-  // What the first questions told stands in the page alone, and its language stays for as long as it is open.
+  if (!profile || state.currentUser !== user) return {}
   const { context, lang, country } = user
-  await setSession({ ...fbToAppUser(identity, profile), context: profile.context ?? context, lang, country })
+  // What the first questions told stands in the page alone, and its language stays for as long as it is open.
+  const shown = { context: profile.context ?? context, lang, country }
+  await setSession({ ...fbToAppUser(identity, profile), ...shown })
+  return changed<Partial<User>>(profile, shown)
 }
 
 /** "Meu Perfil": how the person is called and shown, their language, and what the models learn about them. */
 export const openProfileModal = () => {
   const user = state.currentUser
   if (!user) return
-  void refreshProfile(user)
+  let unsaved: Partial<User> = {}
+  void refreshProfile(user).then(found => {
+    unsaved = found
+  })
   /** Undefined as long as it stays as it is. */
   let picked: User['avatar'] | undefined
   const photo = () => (picked === undefined ? user.avatar : picked)
@@ -83,7 +91,7 @@ export const openProfileModal = () => {
     await setLanguage(lang, country)
     i18nSavePref()
     try {
-      await saveProfile(user, changed<Partial<User>>(user, now))
+      await saveProfile(user, { ...unsaved, ...changed<Partial<User>>(user, now) })
       leave()
     } catch (error) {
       await tell((error as Error).message)
