@@ -38,6 +38,17 @@ test.each<[string, (answer: Readable) => unknown]>([
   await expect(passed).rejects.toMatchObject({ refused: { error: 'A resposta da API parou no meio.', after: 0 } })
 })
 
+test('what a model has written into a call counts, also where the call has no end', async () => {
+  const page = Object.assign(new PassThrough(), { headersSent: true })
+  page.resume()
+  const answer = new Readable({ read() {} })
+  const passed = passOn(answer, page as unknown as ServerResponse)
+  const call = { function: { name: 'agenda', arguments: '{"dia":' } }
+  answer.push(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n`)
+  setImmediate(() => answer.destroy(new Error('aborted')))
+  expect(await passed).toMatchObject({ bytes: 7, goesOn: true })
+})
+
 const word = 'data: {"choices":[{"delta":{"content":"a"}}]}\n'
 
 test.each<[string, (answer: Readable) => Promise<unknown>]>([

@@ -122,7 +122,8 @@ const newTranslation = (form: Form, key?: string) => {
     spoke ||= piece.isSpoken
     ended ||= !!piece.end
     calls ||= piece.calls.length > 0
-    bytes += Buffer.byteLength(piece.thoughts) + Buffer.byteLength(piece.text)
+    const given = piece.calls.map(call => call.function.arguments)
+    bytes += Buffer.byteLength([piece.thoughts, piece.text, ...given].join(''))
     return form
       .piece(piece, record as Record<string, unknown>)
       .map(one => `data: ${JSON.stringify(one)}${form.end}`)
