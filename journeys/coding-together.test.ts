@@ -1,6 +1,6 @@
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
-import { newThread } from './conversation'
+import { newThread, openThread } from './conversation'
 import {
   ana,
   bruno,
@@ -22,6 +22,8 @@ let plans: Record<string, ((asked: Asked) => unknown)[]>
 let service: Running
 let host: Coder
 let colleague: Coder
+/** Of the room of a thread. */
+let code = ''
 /** Everything that reached the colleague's window from the service. */
 let heard = ''
 
@@ -201,7 +203,7 @@ test('those who are in a thread with somebody see their agents once that person 
   await button(host, 'Iniciar nova sessão CO-OP').click()
   const field = host.page.locator('#shareLinkInput')
   await expect.poll(() => field.inputValue()).toMatch(/^\w{8}$/)
-  const code = await field.inputValue()
+  code = await field.inputValue()
   await host.page.keyboard.press('Escape')
   await button(host, 'Voltar').click()
   await openCode(host)
@@ -233,4 +235,30 @@ test('those who are in a thread with somebody see their agents once that person 
   await said(colleague, 'Pronto.').waitFor()
   expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
   expect(heard).not.toContain('Só para mim.')
+})
+
+test('what a thread’s room has heard of an agent goes once somebody else leads it', async () => {
+  const [{ page }, { page: other }] = [host, colleague]
+  const credentials = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(bruno) }
+  const account = await fetch(
+    `${service.url}/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword`,
+    credentials,
+  )
+  const { idToken } = await account.json()
+  const heardOf = async () => {
+    const { events, session } = await (await fetch(`${service.url}/rooms/${code}/code.json?auth=${idToken}`)).json()
+    return [!!events, !!session]
+  }
+  await page.locator('#codeCoopBtn').click()
+  await page.getByRole('button', { name: 'Mostrar à sala' }).click()
+  await host.ask('Rode')
+  await expect.poll(heardOf).toEqual([true, true])
+
+  await page.getByRole('banner').getByTitle('Fechar').click()
+  await openThread(page, 'Mudança da loja')
+  await page.getByRole('button', { name: 'Gerenciar sessão' }).click()
+  await page.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
+  await page.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
+  await other.getByRole('button', { name: 'Aceitar' }).click()
+  await expect.poll(heardOf).toEqual([false, false])
 })

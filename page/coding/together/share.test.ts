@@ -8,7 +8,7 @@ import { engineSays } from '../moments'
 import { type CodeProjectState, newProject } from '../project'
 import { eventFrom } from './event'
 import { showEvent } from './present'
-import { showAgents } from './share'
+import { showAgents, showInThread } from './share'
 
 const leave = vi.hoisted(() => {
   const listeners: Record<string, () => void> = {}
@@ -182,4 +182,32 @@ test('colleagues hear nothing of the private channel, nor of projects where noth
   await turn('dois')
   for (const text of ['um', 'dois', 'loja']) expect(written).toContain(`"${text}"`)
   for (const text of ['segredo', 'casa', 'diario', 'Oi']) expect(written).not.toContain(text)
+})
+
+test('whoever leads a thread’s room again shows it nothing until they choose so anew, and who leaves it takes all back', async () => {
+  let tellHost = (_: string) => {}
+  const write = vi.fn(async () => {})
+  const room = newRoom()
+  const follow = (_: string, hear: typeof tellHost) => {
+    tellHost = hear
+  }
+  Object.assign(room.live, { onChildAdded: () => () => {} })
+  const session = { room: Object.assign(room, { write, follow }), selfId: 'u_a', thread: {}, meta: {} }
+  state.coopSession = session as unknown as typeof state.coopSession
+  const project = open('/casa/loja', 'led')
+  begin(project)
+  const shows = () => showInThread(state.coopSession!, true)
+  shows()
+  speak(project, 'um')
+  tellHost('u_b')
+  // Whoever led it meanwhile showed agents of their own.
+  tellHost('u_a')
+  speak(project, 'dois')
+  await quiet()
+  expect(seen(heard)).toEqual(['um'])
+  shows()
+  await quiet()
+  expect(seen(heard).at(-1)).toBe('dois')
+  for (const end of room.onEnd) end()
+  expect(write).toHaveBeenLastCalledWith({ 'code/session': null, 'code/events': null, 'meta/code': null })
 })

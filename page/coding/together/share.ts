@@ -2,7 +2,7 @@ import type { EngineEvent } from '../../../common/coding'
 import { printOf } from '../../../common/print'
 import { undisguised } from '../../../common/text'
 import { agentsShown } from '../../coop/guests/tab'
-import type { Room } from '../../coop/room/room'
+import { hideAgents, type Room } from '../../coop/room/room'
 import { coopIsHost, coopParticipant, type Session } from '../../coop/room/session'
 import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
@@ -38,7 +38,6 @@ declare module '../../coop/room/session' {
 
 const hostedRoom = () => {
   const { room, thread, meta, showsAgents } = state.coopSession ?? {}
-  // Whoever leads a thread's room again after somebody else has yet to choose anew.
   const isShown = !thread || (showsAgents && meta?.code)
   return room && isShown && !room.ended && coopIsHost() ? room : null
 }
@@ -282,12 +281,20 @@ export const showInThread = (session: Session, shows: boolean) => {
   if (shows) {
     session.meta.code = true
     room.write({ 'meta/code': true }).catch(warn)
-    if (isFirst) followSuggestions(room)
+    if (isFirst) {
+      followSuggestions(room)
+      // Whoever leads it again after somebody else has yet to choose anew.
+      room.follow('meta/host', host => {
+        if (host !== session.selfId) session.showsAgents = false
+      })
+      // Others may stay there, and come later.
+      room.onEnd.push(() => session.showsAgents && hideAgents(room).catch(warn))
+    }
     showAgents(room)
   } else {
     forget()
     parts.delete(room)
-    room.write({ 'code/session': null, 'code/events': null, 'meta/code': null }).catch(warn)
+    hideAgents(room).catch(warn)
   }
   redraw()
 }

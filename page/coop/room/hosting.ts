@@ -3,7 +3,7 @@ import { t } from '../../kernel/language'
 import { html, nothing } from '../../kernel/markup'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
-import { freeTurn } from './room'
+import { freeTurn, hideAgents } from './room'
 import { coopParticipant, type Session } from './session'
 
 /** Asks somebody to lead the room. They do once they have agreed, since guests then use the models of their account. */
@@ -20,7 +20,7 @@ const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
     .write({ 'meta/next': null, ...(agrees && lead) })
     .catch(error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })))
   // In a thread's room, the host before them showed agents of their own.
-  if (agrees && meta.code && meta.threadKind) await room!.write({ 'meta/code': null }).catch(() => {}) // Somebody else leads it.
+  if (agrees && meta.code && meta.threadKind) await hideAgents(room!).catch(() => {}) // Somebody else leads it.
 }
 
 /** Takes somebody out of the room, who doesn't come back under its code with the same account. */

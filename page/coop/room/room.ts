@@ -69,6 +69,9 @@ export const freeTurn = ({ live, selfId }: Room, byHost = false) => ({
   ...(byHost && { freedBy: selfId }),
 })
 
+/** Shows the room no coding agents any more, and takes back what it has heard of them. Only its host can, while it shows some. */
+export const hideAgents = ({ write }: Room) => write({ 'code/session': null, 'code/events': null, 'meta/code': null })
+
 /** Whether the host has taken this person out of the room. */
 export const wasRemoved = async ({ read, selfId }: Room) => (await read(`removed/${selfId}`)) === true
 
