@@ -75,7 +75,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
   const next = () => {
     do {
       fill()
-      while (/\s/.test(json[at] ?? '')) at++
+      at += /^\s*/.exec(json.slice(at))![0].length
     } while (at === json.length && coming < pieces.length)
     return json[at]
   }
