@@ -70,9 +70,10 @@ export const editFile = nativeTool<Edit>({
   isBeyond: ({ filePath }, { session }) => isOfGit(session.dir, filePath),
   async run(given, { session: { dir, known, edits } }) {
     const place = placeIn(dir, given.filePath)
-    const before = known.get(place)?.text
+    const seen = known.get(place)
     await writeAll(dir, known, newPiece(given))
-    if (before !== undefined) edits.push([before, plain(given.newText), known.get(place)!.text])
+    // Of a file that it had only in part, the model never has the whole text.
+    if (seen && !seen.isPart) edits.push([seen.text, plain(given.newText), known.get(place)!.text])
     return `OK: trecho substituído em ${given.filePath}.`
   },
 })
