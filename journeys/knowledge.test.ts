@@ -266,6 +266,29 @@ test('a document on its way into a base arrives there although the page is reloa
   await page.context().setOffline(false)
   await conversation(page).getByText('"avisos.md" entrou na base desta thread: 2 conceitos').waitFor()
 
+  // Something on the way ends long answers. Each try asks the model anew: one that comes no further than the last is no good.
+  const restore = await page.evaluateHandle(() => {
+    const { fetch } = window
+    const line = new TextEncoder().encode('{"fase":"conceitos","feito":1,"total":9}\n')
+    const start = (answer: ReadableStreamDefaultController) => answer.enqueue(line)
+    const pull = () => Promise.reject(new TypeError('network error'))
+    const headers = { 'Content-Type': 'application/x-ndjson' }
+    window.fetch = async (...asked) =>
+      `${asked[0]}`.endsWith('/knowledge/upload')
+        ? new Response(new ReadableStream({ start, pull }, { highWaterMark: 1 }), { headers })
+        : fetch(...asked)
+    return () => {
+      window.fetch = fetch
+    }
+  })
+  await take('fotos.md')
+  await conversation(page).getByText('Falha de conexão.').waitFor()
+  await page.evaluate(() => dispatchEvent(new Event('online')))
+  await conversation(page).getByText('fotos.md — Erro: Falha de conexão.').waitFor()
+  await restore.evaluate(again => again())
+  await conversation(page).getByRole('button', { name: 'Tentar novamente' }).click()
+  await conversation(page).getByText('"fotos.md" entrou na base desta thread: 2 conceitos').waitFor()
+
   api.answer = asked => asked.refuse(401, { error: 'Bad key' })
   await take('atas.md')
   const failure = conversation(page).getByRole('alert').filter({ hasText: 'atas.md' })
@@ -288,7 +311,7 @@ test('a document on its way into a base arrives there although the page is reloa
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
   await expect.poll(isWaiting).toBe(false)
   await file.filter({ hasText: 'atas.md' }).getByTitle('Analisado').waitFor()
-  await expect.poll(() => conversation(page).getByText('entrou na base desta thread').count()).toBe(3)
+  await expect.poll(() => conversation(page).getByText('entrou na base desta thread').count()).toBe(4)
 })
 
 test('a Vault thread learns from a document by its own model server, and only an address that the person agreed to leaves', async () => {

@@ -150,8 +150,11 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
   redraw()
 }
 
-/** Has the service analyse it, as soon as there is a connection, and leaves what was found in the thread. */
-const learnThere = async (analysis: Analysis): Promise<UploadResult> => {
+/**
+ * Has the service analyse it, as soon as there is a connection, and leaves what was found in the thread. Each try asks the model
+ * anew: one that is cut off without having come further than the one `before` is the last.
+ */
+const learnThere = async (analysis: Analysis, before = -1): Promise<UploadResult> => {
   const { thread, stop, place, room } = analysis
   const { name, file, url, docMd, maxChunks, isAgreed, conversation, replaces } = analysis.source
   const content = file && arrayBufferToBase64(await file.arrayBuffer())
@@ -160,15 +163,18 @@ const learnThere = async (analysis: Analysis): Promise<UploadResult> => {
   const body = { url, docMd, maxChunks, replaces, ...where, filename: name, mimeType, content }
   // A request of a Vault thread is refused, and this one is the person's own.
   const request = fixRequest(isAgreed ? null : thread)
+  let done = before
   const found = await upload(body, request, { signal: stop.signal, tell: hear(analysis) }).catch(
     async (error: RequestError) => {
-      if (!error.isOffline) throw error
+      const { progress } = analysis
+      if (progress) done = progress.feito ?? 0
+      if (!error.isOffline || (progress && done <= before)) throw error
       Object.assign(analysis, { progress: undefined, waits: error.message })
       redraw()
       await orStopped(nextChance(), stop.signal)
     },
   )
-  if (!found) return learnThere(analysis)
+  if (!found) return learnThere(analysis, done)
   const base = baseOf(analysis)
   if (base) noteDocument(base, found.key)
   if (!thread || !state.threads.includes(thread)) return found
