@@ -140,7 +140,7 @@ const MOST_LEARNT = 1000
 
 /** The forms in which a request may be sent, one after the other, to a model that is known by this name. */
 export const newForms = (body: Body, model: string) => {
-  const name = `${model} ${!!body.stream}`
+  const name = `${model} ${!!body.stream} ${!!body.tools}`
   const mended = new Set(learnt.get(name))
   for (const way of mended) way.mend(body)
   const tried = new Set(mended)
@@ -148,8 +148,9 @@ export const newForms = (body: Body, model: string) => {
   return {
     /** Puts the body into another form after a refusal; false where none would help. */
     mend(status: number, complaint: string) {
-      // Servers of open models fail at a template that wants other turns or plain text, and gateways find no model that sees.
-      const isRefused = isAboutTurns(complaint) || /image|multimodal|a string/i.test(complaint)
+      // Servers of open models fail at a template that wants other turns or plain text, and at tools in a stream; gateways find
+      // no model that sees.
+      const isRefused = isAboutTurns(complaint) || /image|multimodal|a string|with stream/i.test(complaint)
       if (![400, 413, 422].includes(status) && !([404, 500].includes(status) && isRefused)) return false
       // What the very same complaint follows has mended nothing, and isn't to be learnt.
       if (last?.complaint === complaint) {

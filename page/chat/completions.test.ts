@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Tool, Turn } from '../../common/completions'
-import { type Asked, startScriptedApi } from '../../journeys/scripted-api'
+import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
 import { llmCompletionsOnce } from './completions'
 import type { ModelRequest } from './request'
 
@@ -50,4 +50,17 @@ test('a model that refuses all tools is told apart, but only where it was given 
   const refusal = await llmCompletionsOnce(messages, tools, request, { signal }).catch(error => error)
   expect(refusal).toMatchObject({ status: 400, message: expect.stringContaining(ofOne) })
   expect(refusal.code).toBeUndefined()
+})
+
+test('a server that streams no calls gives whole turns with tools, and still streams what it says without them', async () => {
+  api.answer = asked =>
+    asked.body.stream && asked.body.tools
+      ? asked.refuse(500, { error: { code: 500, message: 'Cannot use tools with stream' } })
+      : says('Olá!')(asked)
+  const own = { ...request, model: 'llama' }
+  for (const given of [tools, []]) {
+    const { message } = await llmCompletionsOnce(messages, given, own, { signal })
+    expect(message.content).toBe('Olá!')
+    expect(api.asked.at(-1)!.body.stream).toBe(!given.length)
+  }
 })
