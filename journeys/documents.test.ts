@@ -105,6 +105,11 @@ test('three files are dropped and asked about, and the thread still knows them a
   await ask('E esta?')
   await page.getByText(/^A API deste modelo não aceitou as imagens/).waitFor()
   await conversation(page).getByText('Vejo só o texto.').waitFor()
+  // Nobody has analysed a picture that no model saw.
+  await dropFiles(page.locator('#filesContent'), [{ ...(await picture(page)), name: 'mapa.png' }])
+  await page.getByRole('button', { name: 'Analisar com IA' }).click()
+  await conversation(page).getByText('A API deste modelo não aceitou a imagem').waitFor()
+  await page.locator('.files-panel').getByTitle('Guardado (não analisado)').waitFor()
   api.answer = says('Li tudo.')
 
   // What one window was reading when it closed, another one reads.

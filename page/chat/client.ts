@@ -3,6 +3,7 @@ import { chat } from '../../common/chat'
 import { complaintIn } from '../../common/complaint'
 import type { Completion } from '../../common/completions'
 import { type Body, newForms } from '../../common/forms'
+import { parsed } from '../../common/json'
 import { orStopped, pause } from '../../common/pause'
 import { newWhole, wordsIn } from '../../common/reply'
 import type { Form, Given, Route } from '../../common/route'
@@ -21,9 +22,9 @@ import { aiServerError, type RequestError } from './errors'
 import type { ApiMessage } from './history'
 import { aiLanguage } from './reply-language'
 import type { ModelRequest } from './request'
-import { complaintOf, cutOff, newReply, piecesOf, type Reply, readStream } from './stream'
+import { complaintOf, cutOff, type Note, newReply, piecesOf, type Reply, readStream } from './stream'
 import { framed } from './system-prompt'
-import { asPrompts, notTaken, tellUnseen, withPictures } from './vision'
+import { asPrompts, notTaken, withPictures } from './vision'
 
 /** Ends every request of the signed-in account. */
 let session = new AbortController()
@@ -189,7 +190,7 @@ export const callLocalLLMStream = async (
       if (request.channel === 'cloud' && !list.some(({ imageRefs }) => imageRefs)) silence.heard()
       const answer = await ask(request, list, true, end)
       alive()
-      const unseen = () => tellUnseen(list, notTaken())
+      const unseen = () => notTaken(list)
       await readStream(answer.body!, reply, { grew, heard: alive, rests: onRest, unseen })
     })
   } catch (error) {
@@ -202,8 +203,12 @@ export const callLocalLLMStream = async (
 }
 
 /** An answer once it is all there, be it streamed or not. */
-export const wholeIn = async ({ body }: Response): Promise<Completion> => {
-  const whole = newWhole()
+export const wholeIn = async ({ body }: Response, unseen?: () => void): Promise<Completion> => {
+  const whole = newWhole(json => {
+    const record = parsed<Note>(json)
+    if (record?.velmora_unseen) unseen?.()
+    return record
+  })
   for await (const piece of piecesOf(body!)) if (whole.add(piece)) break
   const { completion, complaint } = whole.end()
   if (complaint) throw complaintOf(complaint)

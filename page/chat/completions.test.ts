@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Tool, Turn } from '../../common/completions'
 import { type Asked, says, startScriptedApi } from '../../journeys/scripted-api'
 import { llmCompletionsOnce } from './completions'
@@ -63,4 +63,14 @@ test('a server that streams no calls gives whole turns with tools, and still str
     expect(message.content).toBe('Olá!')
     expect(api.asked.at(-1)!.body.stream).toBe(!given.length)
   }
+})
+
+test('that the pictures were not taken is heard before the answer', async () => {
+  api.answer = asked => {
+    asked.raw('data: {"velmora_unseen":true}\n')
+    says('Não vejo nada.')(asked)
+  }
+  const unseen = vi.fn()
+  const { message } = await llmCompletionsOnce(messages, [], request, { signal, unseen })
+  expect([message.content, unseen.mock.calls.length]).toEqual(['Não vejo nada.', 1])
 })

@@ -20,7 +20,7 @@ export const llmCompletionsOnce = async (
   messages: Turn[],
   tools: Tool[],
   request: ModelRequest,
-  { signal, maxTokens }: { signal: AbortSignal; maxTokens?: number },
+  { signal, maxTokens, unseen }: { signal: AbortSignal; maxTokens?: number; unseen?: () => void },
 ): Promise<AgentTurn> => {
   const { provider, model, temperature, channel } = request
   const rest = { messages, temperature, max_tokens: maxTokens, tools: tools.length ? tools : undefined }
@@ -29,7 +29,7 @@ export const llmCompletionsOnce = async (
       channel === 'local'
         ? await askOwnServer({ model, ...rest, stream: true, stream_options: { include_usage: true } }, request, signal)
         : await askCloud(completeWithTools, { provider, model: model || undefined, ...rest }, request, signal)
-    return wholeIn(answer)
+    return wholeIn(answer, unseen)
   }
   const { choices, usage } = await onceMore(request, signal, ask).catch((error: RequestError) => {
     if (error.status !== 400 || !tools.length || !callsNone(error.message, tools)) throw error

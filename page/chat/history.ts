@@ -14,6 +14,8 @@ export interface ApiMessage {
   content: string
   /** Keys of the pictures that go with it, for a model that sees. */
   imageRefs?: string[]
+  /** It asks about nothing but its pictures. */
+  isOfPictures?: boolean
 }
 
 /** How many characters of a conversation go with a request. */

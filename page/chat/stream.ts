@@ -22,7 +22,7 @@ export interface Reply {
 export const newReply = (): Reply => ({ text: '', reasoning: '', cut: null, sources: null, knowledge: null })
 
 /** What the service says of an answer, beside the model's words. */
-interface Note {
+export interface Note {
   velmora_sources?: Reply['sources']
   velmora_knowledge?: Reply['knowledge']
   /** Seconds for which the API takes no requests. */

@@ -27,12 +27,6 @@ export const noVision = ({ thread }: ModelRequest) =>
         'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → IA.',
       )
 
-/** Why a model that was to see answers without having seen. */
-export const notTaken = () =>
-  failure(
-    'A API deste modelo não aceitou as imagens, e a resposta só considera o texto. Escolha um modelo com vision em Configurações → IA.',
-  )
-
 /** The same request to a model that sees: of the chosen API, or else of the first one that has any. Null without one. */
 export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null => {
   if (isVault(request.thread)) return null
@@ -73,8 +67,18 @@ const addressOf = (key: string) => {
 const MOST = 10
 
 /** Tells the person why a question's pictures stay behind. Those of earlier questions were told about then. */
-export const tellUnseen = (messages: ApiMessage[], { message }: Error) => {
+const tellUnseen = (messages: ApiMessage[], { message }: Error) => {
   if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(message)
+}
+
+/** A model that was to see answers without having seen, which is no answer to a question about the pictures alone. */
+export const notTaken = (messages: ApiMessage[]) => {
+  if (messages.some(({ isOfPictures }) => isOfPictures))
+    throw failure('A API deste modelo não aceitou a imagem: escolha outro com vision em Configurações → IA')
+  const why = failure(
+    'A API deste modelo não aceitou as imagens, e a resposta só considera o texto. Escolha um modelo com vision em Configurações → IA.',
+  )
+  tellUnseen(messages, why)
 }
 
 /** A conversation with its pictures, and the request that shows them to a model which sees. */

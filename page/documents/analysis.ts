@@ -83,7 +83,11 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
   const question = isSeen
     ? `Analise esta imagem ("${name}") e descreva: o que aparece, texto visível, cores, estilo e qualquer detalhe relevante.`
     : `Analise e memorize as informações principais do arquivo "${name}":\n\n${text}`
-  const asked = { role: 'user' as const, content: question, ...(isSeen && { imageRefs: [file.storageId!] }) }
+  const asked = {
+    role: 'user' as const,
+    content: question,
+    ...(isSeen && { imageRefs: [file.storageId!], isOfPictures: true }),
+  }
   return (await write(turn, () => [asked], message)) ? message : null
 }
 

@@ -66,7 +66,7 @@ export const addCompletions = (backend: Backend, models: Models) => {
     if (!api) throw stale()
     const messages = request.messages as ModelMessage[]
     const ask = { ...request, messages, model: modelOf(api.provider, request.model) }
-    const to = { page: context.env.outgoing, form: forAgents }
+    const to = { page: context.env.outgoing, form: forAgents, ahead: [] }
     return whileStreamed(context, forAgents, signal => takeTurn(backend, caller, api, ask, signal, to))
   })
 }

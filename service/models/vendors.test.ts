@@ -83,12 +83,12 @@ test.each([
     if (isSeen) refuse(asked, `${complaint} (request ${api.asked.length})`, status)
     else says('Olá!')(asked)
   }
+  const partsWith = (picture: string) => [
+    { type: 'text', text: 'Que cor?' },
+    { type: 'image_url', image_url: { url: `data:image/png;base64,${picture}` } },
+  ]
   const ask = async (picture: string) => {
-    const parts = [
-      { type: 'text', text: 'Que cor?' },
-      { type: 'image_url', image_url: { url: `data:image/png;base64,${picture}` } },
-    ]
-    const question = { role: 'user', content: parts }
+    const question = { role: 'user', content: partsWith(picture) }
     const prompt = { provider: 'qwen', stream: true, tracker: true, messages: [messages[0], question] }
     return read(await ana.post('/chat', prompt))
   }
@@ -99,6 +99,9 @@ test.each([
     enable_thinking: true,
     messages: [messages[0], { role: 'user', content: expect.stringMatching(/^Que cor\?\n\n\[Você não vê/) }],
   })
+  // An agent's answer tells it too.
+  const turn = { provider: 'qwen', messages: [{ role: 'user', content: partsWith('BAD=') }] }
+  expect((await read(await ana.post('/v1/chat/agent-completions', turn)))[0]).toEqual({ velmora_unseen: true })
   // The next picture may be one that the API takes.
   const before = api.asked.length
   expect(words(await ask('GOOD'))).toBe('Olá!')

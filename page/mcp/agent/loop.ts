@@ -10,7 +10,7 @@ import type { RequestError } from '../../chat/errors'
 import { type ApiMessage, askWithLess } from '../../chat/history'
 import { framed } from '../../chat/system-prompt'
 import type { Turn } from '../../chat/turn'
-import { withPictures } from '../../chat/vision'
+import { notTaken, withPictures } from '../../chat/vision'
 import { now } from '../../kernel/clock'
 import { failure, t } from '../../kernel/language'
 import { coopToast } from '../../kernel/notice'
@@ -98,7 +98,11 @@ export const mcpAgentTurn = async (
   /** Asks without whatever tool the API refuses, and says which one that is. */
   const complete = async (tools: Tool[]): Promise<AgentTurn> => {
     try {
-      return await llmCompletionsOnce(said, acceptable(tools, request), request, { signal, maxTokens })
+      return await llmCompletionsOnce(said, acceptable(tools, request), request, {
+        signal,
+        maxTokens,
+        unseen: () => notTaken(history),
+      })
     } catch (error) {
       signal.throwIfAborted()
       const refused = tools.length ? learnFrom(error as RequestError, tools, request) : null
