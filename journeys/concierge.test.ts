@@ -596,6 +596,26 @@ test('a page that gives orders gets nothing that lasts, unless the person clicks
   expect(heard.at(-1)!.question).toContain('AGUARDA: criar-skill')
 })
 
+test('whoever pastes the title of a thread names it, and is asked nothing more', async () => {
+  const page = await come()
+  const title = 'Contrato do galpão'
+  await newThread(page, title)
+  await toGrid(page)
+  await page.keyboard.press('Control+k')
+  await box(page).evaluate((field, title) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', title)
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, title)
+  plans(
+    asked => says(`[[ACAO:abrir-thread::${idOf(asked, title)}]]\n[[ACAO:enviar-prompt::Faça um resumo]]`)(asked),
+    'Pedi.',
+  )
+  await request(page, `Abra ${title} e peça um resumo`)
+  await panel(page).getByText('Pedi.').waitFor()
+  await conversation(page).getByText('Resposta da thread.').waitFor({ timeout: 5000 })
+})
+
 test('what a broken connection interrupted goes on when the person tries again', async () => {
   const page = await come()
   plans('[[ACAO:criar-pasta::Obra]]', asked => asked.refuse(500, {}), 'A pasta **Obra** está pronta.')

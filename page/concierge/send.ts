@@ -4,6 +4,7 @@ import { t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
+import { listedThreads } from '../threads/cards'
 import { activeThread } from '../threads/thread'
 import { pedirAoBackend } from './ask'
 import { ACOES } from './catalogue'
@@ -91,9 +92,11 @@ export const enviarConcierge = (texto: string): boolean => {
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
   const pieces = talk.copied.splice(0)
   const copied = pieces.join('\n')
-  const typed = pieces.reduce((text, piece) => text.replace(piece, () => ' '), texto)
+  // A thread's title that was pasted alone is how the person names that thread.
+  const foreign = pieces.filter(piece => !listedThreads().some(({ title }) => title === piece.trim()))
+  const typed = foreign.reduce((text, piece) => text.replace(piece, () => ' '), texto)
   // Nobody can tell any more where a piece stands that was changed since.
-  const others = new Set(wordsOf(pieces.filter(piece => !texto.includes(piece)).join('\n')))
+  const others = new Set(wordsOf(foreign.filter(piece => !texto.includes(piece)).join('\n')))
   for (const word of wordsOf(typed)) if (!others.has(word)) talk.said.add(word)
   const files = talk.colados.splice(0)
   const content = juntarColadosAoConteudo(texto, files)
