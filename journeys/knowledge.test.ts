@@ -262,7 +262,7 @@ test('a document on its way into a base arrives there although the page is reloa
 
   await page.context().setOffline(true)
   await take('avisos.md')
-  await conversation(page).getByText('Falha de conexão.').waitFor()
+  await conversation(page).getByText('esperando a conexão voltar').waitFor()
   await page.context().setOffline(false)
   await conversation(page).getByText('"avisos.md" entrou na base desta thread: 2 conceitos').waitFor()
 
@@ -282,7 +282,7 @@ test('a document on its way into a base arrives there although the page is reloa
     }
   })
   await take('fotos.md')
-  await conversation(page).getByText('Falha de conexão.').waitFor()
+  await conversation(page).getByText('esperando a conexão voltar').waitFor()
   await page.evaluate(() => dispatchEvent(new Event('online')))
   await conversation(page).getByText('fotos.md — Erro: Falha de conexão.').waitFor()
   await restore.evaluate(again => again())

@@ -22,7 +22,7 @@ import { addLog, type Thread } from '../threads/thread'
 import { type Base, knowledgeId, loadBase, noteDocument, ownBase, staysHere } from './bases'
 import { analysisMessage, forgetIn, partText } from './card'
 import { learnHere } from './device-study'
-import { phaseOf } from './phases'
+import { type Progress, phaseOf } from './phases'
 import { loadProjects, projectById } from './projects'
 import type { Place, Source } from './source'
 import { takeBase, tellImport } from './transfer'
@@ -51,9 +51,7 @@ interface Analysis {
   /** Its key among those that this device keeps until they are done. */
   kept: Promise<string | null>
   /** What was last heard of it; nothing while others are before it. What a line leaves out stays as it was. */
-  progress?: UploadProgress
-  /** Why it waits for the next connection, in words. */
-  waits?: string
+  progress?: Progress
   /** How it ended, in words. A failure stands there until the person has seen it. */
   result?: string
   failure?: string
@@ -107,7 +105,7 @@ const again = async (analysis: Analysis) => {
 const mayStop = ({ progress }: Analysis) => progress?.fase !== 'salvando'
 
 export const analysisLine = (analysis: Analysis) => {
-  const { thread, source, result, failure, progress, waits, began } = analysis
+  const { thread, source, result, failure, progress, began } = analysis
   const { name } = source
   const end = (label: string) => rowAction('x', label, name, () => giveUp(analysis))
   if (failure) {
@@ -118,9 +116,8 @@ export const analysisLine = (analysis: Analysis) => {
   }
   if (result) return html`<div class="row kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`
   const phase = phaseOf(progress)
-  const now = waits ?? phase.text
   // Among others, it says which document it is about.
-  const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${now}` : now
+  const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
   return html`${progressLine({ began, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)}
     ${thread && linesOf(thread).at(-1) === analysis ? restLine(thread) : nothing}`
 }
@@ -146,7 +143,6 @@ const inTurn = <T>(isHere: boolean, work: () => Promise<T>) => lanes[isHere ? 0 
 const hear = (analysis: Analysis) => (progress: UploadProgress) => {
   const etaSeg = progress.etaSeg || analysis.progress?.etaSeg
   analysis.progress = { ...analysis.progress, ...progress, etaSeg }
-  analysis.waits = undefined
   redraw()
 }
 
@@ -167,9 +163,10 @@ const learnThere = async (analysis: Analysis, before = -1): Promise<UploadResult
   const found = await upload(body, request, { signal: stop.signal, tell: hear(analysis) }).catch(
     async (error: RequestError) => {
       const { progress } = analysis
-      if (progress) done = progress.feito ?? 0
-      if (!error.isOffline || (progress && done <= before)) throw error
-      Object.assign(analysis, { progress: undefined, waits: error.message })
+      const isCutOff = !!progress && progress.fase !== 'offline'
+      if (isCutOff) done = progress.feito ?? 0
+      if (!error.isOffline || (isCutOff && done <= before)) throw error
+      analysis.progress = { fase: 'offline' }
       redraw()
       await orStopped(nextChance(), stop.signal)
     },

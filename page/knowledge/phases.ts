@@ -10,6 +10,9 @@ const CONCEPTS = [
   'ligando as ideias do documento',
 ]
 
+/** What is heard of an analysis, or that its service isn't reached. */
+export type Progress = Omit<UploadProgress, 'fase'> & { fase: UploadProgress['fase'] | 'offline' }
+
 /** What each phase looks like and says, and from how many parts on these are counted. */
 const PHASES: Record<string, [icon: IconName, text: string, counted?: number]> = {
   abrindo: ['file-input', 'abrindo o documento'],
@@ -18,10 +21,11 @@ const PHASES: Record<string, [icon: IconName, text: string, counted?: number]> =
   resumo: ['brain', 'sintetizando o que a ia entendeu', 2],
   resumoFinal: ['brain', 'escrevendo o resumo do documento inteiro'],
   salvando: ['database', 'gravando na base de conhecimento'],
+  offline: ['cloud-off', 'esperando a conexão voltar'],
 }
 
 /** What an analysis does at this moment, in words, and how long it may still take; nothing was heard of one that waits. */
-export const phaseOf = (progress: Partial<UploadProgress> = {}) => {
+export const phaseOf = (progress: Partial<Progress> = {}) => {
   const { fase = '', words = 0, chars = 0, feito = 0, total = 0, etaSeg: eta } = progress
   const [icon, text, counted] = PHASES[fase] ?? ['loader-circle', 'processando']
   const quarter = Math.min(3, Math.floor((4 * feito) / total) || 0)
