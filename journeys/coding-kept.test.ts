@@ -99,6 +99,8 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await project('loja').click()
   await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
   await page.getByText('2 na fila').waitFor()
+  // From the end of a long list, it has come to its top.
+  await expect.poll(() => page.locator('#codeRecentes').evaluate(list => list.scrollTop)).toBe(0)
   expect(await asked()).toEqual(['Pinte', 'Guarde', '[na fila] Um', '[na fila] Dois'])
   expect(await said('Estou no').count()).toBe(1)
   // It isn't all that the agent would have said.

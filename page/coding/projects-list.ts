@@ -1,7 +1,8 @@
+import { ref } from 'lit-html/directives/ref.js'
 import { sure } from '../kernel/dialog'
 import { icon, iconButton } from '../kernel/icon'
 import { t } from '../kernel/language'
-import { html, nothing } from '../kernel/markup'
+import { html, nothing, redraw } from '../kernel/markup'
 import { state } from '../kernel/state'
 import { putAway } from './end'
 import { holdingsOf } from './holdings'
@@ -38,12 +39,18 @@ const takeOff = async (folder: string) => {
   codeEsquecerRecente(folder)
 }
 
-const row = (folder: string) => html`<div class="project ${folder === activeProject()?.pasta ? 'on' : ''}">
-  <button class="nav" title=${folder} aria-current=${folder === activeProject()?.pasta} @click=${() => codeAbrirPasta(folder)}>
-    ${icon('folder')}<span class="cut">${projectName(folder)}</span>${mark(folder)}
-  </button>
-  ${iconButton('x', t('Tirar da lista'), () => takeOff(folder))}
-</div>`
+/** However long the list is, the project that comes up is in sight there. */
+const reveal = (row?: Element) => row && redraw(() => row.scrollIntoView({ block: 'nearest' }))
+
+const row = (folder: string) => {
+  const isShown = folder === activeProject()?.pasta
+  return html`<div class="project ${isShown ? 'on' : ''}" ${ref(isShown ? reveal : undefined)}>
+    <button class="nav" title=${folder} aria-current=${isShown} @click=${() => codeAbrirPasta(folder)}>
+      ${icon('folder')}<span class="cut">${projectName(folder)}</span>${mark(folder)}
+    </button>
+    ${iconButton('x', t('Tirar da lista'), () => takeOff(folder))}
+  </div>`
+}
 
 export const projectsList = () => {
   // Whatever is open stands here, also what never got as far as the list.
