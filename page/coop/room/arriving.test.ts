@@ -88,6 +88,13 @@ test('a later answer to the same person takes the place of the one that somebody
   expect(await heard(anew, held(4, 'u_caio'))).toEqual(['Velha'])
 })
 
+test('what an older program took for empty while it was hidden has its words once they are shown', async () => {
+  const held = [newMessage({ role: 'user', content: '', mid: 'um', coopAuthor: 'u_ana' })]
+  const hidden = { role: 'user', mid: 'um', coopAuthor: 'u_ana', ts: 1 }
+  expect(await heard({ '-A': hidden }, held)).toEqual([''])
+  expect(await heard({ '-A': hidden, '-B': says('ana', 'Um', 2) }, held)).toEqual(['Ana: Um'])
+})
+
 test('what somebody had answered alone stays in sight, and the room’s answer lies beneath it', async () => {
   const own = newMessage({ role: 'ai', content: 'Só minha', mid: 'r', ts: 1 })
   await heard({ '-A': says('ana', 'Da sala', 1, { role: 'ai', mid: 'r' }) }, [own])

@@ -64,13 +64,15 @@ export const bringInOrder = (thread: Thread) => {
 
 type Arrived = [place: Place, sent: RoomMessage]
 
-/** Whether somebody else, who had asked for this answer, had the model answer anew after it was written. */
+/**
+ * Whether somebody else has said more since: whoever had asked for this answer had the model answer anew, or what an older program
+ * took for empty is no longer hidden.
+ */
 const isOutdated = (held: ChatMessage, { coopAuthor, changedTs = 0 }: RoomMessage, selfId: string) =>
-  held.role === 'ai' &&
   !held.isStreaming &&
   coopAuthor !== selfId &&
-  coopAuthor === (held.coopReplyTo ?? held.coopAuthor) &&
-  changedTs > clockOf(held)
+  (!contentOf(held) ||
+    (held.role === 'ai' && coopAuthor === (held.coopReplyTo ?? held.coopAuthor) && changedTs > clockOf(held)))
 
 /**
  * Puts what has arrived into the session's thread, whatever is open. What it holds already stays, unless it is outdated, and so
