@@ -30,7 +30,7 @@ vi.mock('../../chat/completions', () => ({
 
 const notices = vi.hoisted(() => [] as string[])
 vi.mock('../../kernel/announce')
-vi.mock('../../kernel/notice', () => ({ coopToast: (text: string) => notices.push(text) }))
+vi.mock('../../kernel/notice', () => ({ coopToast: (text: string) => notices.push(text), leaveToast() {} }))
 
 const calls = (...named: [name: string, args?: unknown][]) => ({
   content: null,
