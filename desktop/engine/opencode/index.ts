@@ -44,6 +44,8 @@ export const newOpencode = (servers: ToolServers) =>
       async prompt(session, text) {
         const { id, dir, modelo } = session
         Object.assign(session, { state: 'sent', turn: new AbortController() })
+        // It starts its tool servers for whoever asks first. A prompt that is stopped meanwhile would end that for all later ones.
+        client.ask('GET', '/mcp', dir).catch(() => {})
         try {
           await client.ask('POST', `/session/${id}/prompt_async`, dir, {
             ...(running.settings.acesso === 'readonly' && { agent: READER }),

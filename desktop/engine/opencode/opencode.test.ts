@@ -507,6 +507,15 @@ describe.runIf(findOpencode())('the outside program', async () => {
     await next('session.idle')
   })
 
+  test('whoever stops their first prompt while the tool servers start has an answer to the next one', async () => {
+    await prompt('Olá')
+    await post(`/api/session/${session}/interrupt`)
+    await next('session.idle')
+    await prompt('Olá de novo')
+    await next('session.idle')
+    expect(events.map(({ type }) => type)).toContain('session.next.text.ended')
+  })
+
   test('an API with too many requests is tried again until the person stops it', async () => {
     const refuse = (asked: Asked) => asked.refuse(429, { error: { message: 'Too many requests' } })
     script = [refuse, refuse, refuse, refuse]
