@@ -212,10 +212,13 @@ test('those who are in a thread with somebody see their agents once that person 
   await button(host, 'Mostrar à sala').click()
 
   // Whoever comes by then is in the thread all the same.
-  await colleague.page.getByTitle('Entrar em sala CO-OP').click()
-  await colleague.page.getByPlaceholder('Ex.: ABC12345').fill(code)
-  await colleague.page.keyboard.press('Enter')
-  await colleague.page.locator('#coopPresenceBar').waitFor()
+  const enter = async ({ page }: Coder) => {
+    await page.getByTitle('Entrar em sala CO-OP').click()
+    await page.getByPlaceholder('Ex.: ABC12345').fill(code)
+    await page.keyboard.press('Enter')
+    await page.locator('#coopPresenceBar').waitFor()
+  }
+  await enter(colleague)
   await button(colleague, 'Voltar').click()
   await openCode(colleague)
   await button(colleague, 'Assistir CO-OP').click()
@@ -235,6 +238,17 @@ test('those who are in a thread with somebody see their agents once that person 
   await said(colleague, 'Pronto.').waitFor()
   expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
   expect(heard).not.toContain('Só para mim.')
+
+  // Whoever comes back to the room has yet to choose it anew, and nobody watches in vain.
+  await host.page.locator('#codeCoopBtn').click()
+  await button(host, 'Mostrar à sala').click()
+  await button(colleague, 'Assistir CO-OP').click()
+  await host.page.reload()
+  await colleague.page.locator('#codeStatus').getByText('O anfitrião não está na sala agora.').waitFor()
+  await host.page.getByRole('banner').getByTitle('Fechar').click()
+  await enter(host)
+  await said(colleague, 'Pronto.').waitFor()
+  expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
 })
 
 test('what a thread’s room has heard of an agent goes once somebody else leads it', async () => {

@@ -71,6 +71,11 @@ export const placeIn = async (room: Room) => {
   const others: Record<string, Partial<Participant>> = { ...(await room.read('participants')) }
   if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
   if (await wasRemoved(room)) return refuse(t('O anfitrião tirou você desta sala.'))
+  // The window that showed their agents in a thread's room has gone.
+  if (meta.host === selfId && meta.code && meta.threadKind && !others[selfId]?.online) {
+    delete meta.code
+    await soon(room.write({ 'meta/code': null }))
+  }
   delete others[selfId]
   if (state.currentUser?.guest && !others[meta.host]?.online) {
     return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
