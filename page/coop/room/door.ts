@@ -3,7 +3,7 @@ import { t } from '../../kernel/language'
 import { coopToast } from '../../kernel/notice'
 import { state } from '../../kernel/state'
 import { freeColors } from './colors'
-import { type Room, soon, wasRemoved } from './room'
+import { hideAgents, type Room, soon, wasRemoved } from './room'
 import { COOP_COLORS, ownName, type Participant, type RoomMeta, type Session } from './session'
 
 /** What a room is asked and told before this window is in it. */
@@ -74,7 +74,7 @@ export const placeIn = async (room: Room) => {
   // The window that showed their agents in a thread's room has gone.
   if (meta.host === selfId && meta.code && meta.threadKind && !others[selfId]?.online) {
     delete meta.code
-    await soon(room.write({ 'meta/code': null }))
+    await soon(hideAgents(room))
   }
   delete others[selfId]
   if (state.currentUser?.guest && !others[meta.host]?.online) {
