@@ -263,6 +263,8 @@ test('what a thread’s room has heard of an agent goes once somebody else leads
     const { events, session } = await (await fetch(`${service.url}/rooms/${code}/code.json?auth=${idToken}`)).json()
     return [!!events, !!session]
   }
+  await page.getByRole('button', { name: 'Voltar', exact: true }).click()
+  await page.getByRole('button', { name: OURS }).click()
   await page.locator('#codeCoopBtn').click()
   await page.getByRole('button', { name: 'Mostrar à sala' }).click()
   await host.ask('Rode')
