@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changedIn, collide } from './saved'
+import { writtenOver, changedIn, collide } from './saved'
 
 const before = { site: 'a', setor: 'b', times: ['TI'] }
 
@@ -16,4 +16,13 @@ test.each<[string, object, object, joined: object, collides: boolean]>([
   ]
   expect(changedIn(now, before, own)).toEqual({ ...before, ...joined })
   expect(collide(before, own, now)).toBe(collides)
+})
+
+test.each([
+  ['Seja breve.', 'Cite fontes.', 'Seja breve.\n\nCite fontes.'],
+  ['Seja breve.\nCite fontes.', 'Seja breve.\nUse listas.\n\nSim.', 'Seja breve.\nCite fontes.\n\nUse listas.\n\nSim.'],
+  ['Seja breve.', 'Seja breve.\nUse listas.', 'Seja breve.\nUse listas.'],
+  ['Seja breve.\nCite fontes.', 'Cite fontes.\nSeja breve.', 'Seja breve.\nCite fontes.'],
+])('of %j and %j, all lines stand, and each once', (one, other, both) => {
+  expect(writtenOver(one, other)).toBe(both)
 })

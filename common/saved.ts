@@ -8,10 +8,19 @@ export interface Saved<T> {
 /** Whether a save was made from what stands there now. Pages of older versions don't say. */
 export const isMadeFrom = (from: string | undefined, now: unknown) => from === undefined || from === printOf(now)
 
-/** What stands once somebody has written a text over one of `from`. Where another stands by now, all that both say. */
+/** Each line with the empty ones behind it. */
+const linesOf = (text: string) => text.split(/(?<=\n)(?!\n)/)
+
+/**
+ * What stands once somebody has written a text over one of `from`. Where another stands by now, all that both say, and once what
+ * they have in common.
+ */
 export const writtenOver = (there: string, text: string, ...from: string[]) => {
   if (from.includes(there) || text.includes(there)) return text
-  return there.includes(text) ? there : `${there}\n\n${text}`
+  if (there.includes(text)) return there
+  const said = new Set(linesOf(there).map(line => line.trim()))
+  const more = linesOf(text).filter(line => !said.has(line.trim()))
+  return `${there}\n\n${more.join('')}`.trim()
 }
 
 /** The entries that aren't as before. */
