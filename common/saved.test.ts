@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { writtenOver, changedIn, collide } from './saved'
+import { changedIn, collide, writtenOver } from './saved'
 
 const before = { site: 'a', setor: 'b', times: ['TI'] }
 

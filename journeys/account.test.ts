@@ -242,7 +242,31 @@ test('two windows of one account keep each other’s threads, and are left toget
   await left.getByRole('article', { name: 'Da direita' }).waitFor()
   await left.getByRole('article', { name: 'Da esquerda' }).waitFor()
   await logOut(left)
-  await right.getByRole('button', { name: 'Entrar' }).waitFor()
+  await right.getByLabel('E-mail').waitFor()
+})
+
+test('whoever signs out, and closes the window before all was sent, has left the others too', async () => {
+  const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
+  const device = await newDevice()
+  const left = await device.newPage()
+  let isHeld = false
+  await left.routeWebSocket(/\.ws/, socket => {
+    const service = socket.connectToServer()
+    socket.onMessage(message => isHeld || service.send(message))
+  })
+  await enter(left, velmora.url, ana, velmora.invite)
+  const right = await device.newPage()
+  await right.goto(velmora.url)
+  await right.getByTitle('Ana Prado').waitFor()
+  await newThread(left, 'Antes')
+  await left.getByTitle('IA na nuvem').waitFor()
+  isHeld = true
+  await newThread(left, 'Depois')
+  await left.locator('.person .face').click()
+  await left.getByRole('button', { name: 'Sair' }).click()
+  await left.getByText('Carregando…').waitFor()
+  await left.close({ runBeforeUnload: true })
+  await right.getByLabel('E-mail').waitFor()
 })
 
 test('a full local storage stops neither the sign-up nor the sync', async () => {

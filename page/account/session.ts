@@ -221,6 +221,9 @@ export const comeBack = async (last: User) => {
 let isWatched = false
 let leaving = false
 
+// Whoever closes the window that still sends what they said last has signed out in the others too.
+addEventListener('pagehide', () => leaving && windows.postMessage(null))
+
 /**
  * Whoever is locked out has no session any more, which the client would only notice within the hour. It hangs up first, so
  * that what this device left to be written at its end is written.
