@@ -205,9 +205,11 @@ test('whoever leads a thread’s room again shows it nothing until they choose s
   speak(project, 'dois')
   await quiet()
   expect(seen(heard)).toEqual(['um'])
+  written = ''
   shows()
   await quiet()
   expect(seen(heard).at(-1)).toBe('dois')
+  expect(written).toContain('"name":"loja"')
   for (const end of room.onEnd) end()
   expect(write).toHaveBeenLastCalledWith({ 'code/session': null, 'code/events': null, 'meta/code': null })
 })

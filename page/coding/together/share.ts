@@ -215,6 +215,8 @@ sessionStarts.on(({ pasta }) => codeAnunciarSessaoCoop(pasta))
 export const showAgents = (room: Room) => {
   const { code, left }: { code?: string; left: [string, Told][] } = JSON.parse(agentsShown.get() || '{}')
   forget()
+  // Whoever led the room meanwhile has taken them back.
+  parts.delete(room)
   if (code === room.code) for (const [id, told] of left) sessions.set(id, told)
   room.onEnd.push(forget)
   codeAnunciarSessaoCoop(state.codePasta)
@@ -293,7 +295,6 @@ export const showInThread = (session: Session, shows: boolean) => {
     showAgents(room)
   } else {
     forget()
-    parts.delete(room)
     hideAgents(room).catch(warn)
   }
   redraw()
