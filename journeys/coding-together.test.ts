@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { beforeAll, expect } from 'vitest'
 import { type Coder, modelsOf, OURS, startCoder, startPlannedModel } from './coder'
 import { newThread, openThread } from './conversation'
@@ -251,7 +252,7 @@ test('those who are in a thread with somebody see their agents once that person 
   expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
 })
 
-test('what a thread’s room has heard of an agent goes once somebody else leads it', async () => {
+test('what a thread’s room has heard of an agent goes with the window that shows it, and once somebody else leads it', async () => {
   const [{ page }, { page: other }] = [host, colleague]
   const credentials = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(bruno) }
   const account = await fetch(
@@ -263,11 +264,32 @@ test('what a thread’s room has heard of an agent goes once somebody else leads
     const { events, session } = await (await fetch(`${service.url}/rooms/${code}/code.json?auth=${idToken}`)).json()
     return [!!events, !!session]
   }
-  await page.getByRole('button', { name: 'Voltar', exact: true }).click()
-  await page.getByRole('button', { name: OURS }).click()
-  await page.locator('#codeCoopBtn').click()
-  await page.getByRole('button', { name: 'Mostrar à sala' }).click()
+  const show = async () => {
+    await page.getByRole('button', { name: 'Voltar', exact: true }).click()
+    await page.getByRole('button', { name: OURS }).click()
+    await page.locator('#codeCoopBtn').click()
+    await page.getByRole('button', { name: 'Mostrar à sala' }).click()
+  }
+  const reopen = async (page: Page) => {
+    await openThread(page, 'Mudança da loja')
+    await page.getByRole('button', { name: 'Reabrir coop' }).click()
+    await page.getByText('Sessão reaberta.').waitFor()
+  }
+  await show()
   await host.ask('Rode')
+  await expect.poll(heardOf).toEqual([true, true])
+
+  // Another device of the host takes nothing away.
+  const browser = await (await newDevice()).newPage()
+  await signIn(browser, service.url, ana)
+  await reopen(browser)
+  await browser.close()
+  await page.getByRole('button', { name: 'Não mostrar mais seus agentes à sala' }).waitFor()
+  await page.reload()
+  await page.getByRole('banner').getByTitle('Fechar').click()
+  await reopen(page)
+  expect(await heardOf()).toEqual([false, false])
+  await show()
   await expect.poll(heardOf).toEqual([true, true])
 
   await page.getByRole('banner').getByTitle('Fechar').click()

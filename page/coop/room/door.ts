@@ -20,14 +20,25 @@ export const isLed = async ({ read, selfId }: Room): Promise<boolean> => {
   return !!host && host !== selfId && !!(await read(`participants/${host}/online`))
 }
 
+/** Whether another window of this host shows a thread's room their agents. What one has shown that is gone is taken back. */
+const showsElsewhere = async (room: Room) => {
+  const { host, code, threadKind }: RoomMeta = (await room.read('meta')) ?? {}
+  if (host !== room.selfId || !code || !threadKind) return false
+  if (await room.read(`participants/${host}/online`)) return true
+  await soon(hideAgents(room))
+  return false
+}
+
 /**
  * Writes what the room says about itself, under a code that stays with whoever used it first. Answers whether that was this person,
  * where they open it again.
  */
-export const describe = async (session: Session, { live, at, code }: Room, title: string, reopens = false) => {
+export const describe = async (session: Session, room: Room, title: string, reopens = false) => {
   const { selfId, thread } = session
+  const { live, at, code } = room
   const kind = thread ? thread.kind && { threadKind: thread.kind } : { code: true as const }
   session.meta = { host: selfId, hostLang: state.i18nLang, ...kind }
+  if (reopens && (await showsElsewhere(room))) session.meta.code = true
   const time = live.serverTimestamp()
   const meta = {
     ...session.meta,
@@ -71,11 +82,7 @@ export const placeIn = async (room: Room) => {
   const others: Record<string, Partial<Participant>> = { ...(await room.read('participants')) }
   if (!meta?.host) return refuse(t('Sala não encontrada: ') + code)
   if (await wasRemoved(room)) return refuse(t('O anfitrião tirou você desta sala.'))
-  // The window that showed their agents in a thread's room has gone.
-  if (meta.host === selfId && meta.code && meta.threadKind && !others[selfId]?.online) {
-    delete meta.code
-    await soon(hideAgents(room))
-  }
+  if (meta.host === selfId && meta.threadKind && !(await showsElsewhere(room))) delete meta.code
   delete others[selfId]
   if (state.currentUser?.guest && !others[meta.host]?.online) {
     return refuse(t('O anfitrião não está na sala agora. Convidados só podem entrar enquanto ele estiver online.'))
