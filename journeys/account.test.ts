@@ -245,7 +245,7 @@ test('two windows of one account keep each other’s threads, and are left toget
   await right.getByLabel('E-mail').waitFor()
 })
 
-test('whoever signs out, and closes the window before all was sent, has left the others too', async () => {
+test('whoever signs out, and closes the window before all was sent, has left the device', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const left = await device.newPage()
@@ -267,6 +267,9 @@ test('whoever signs out, and closes the window before all was sent, has left the
   await left.getByText('Carregando…').waitFor()
   await left.close({ runBeforeUnload: true })
   await right.getByLabel('E-mail').waitFor()
+  // The link of a room lets in whom the identity still knows.
+  await right.goto(`${velmora.url}/?coop=ABCD2345`)
+  await right.getByRole('button', { name: 'Entrar como convidado' }).waitFor()
 })
 
 test('a full local storage stops neither the sign-up nor the sync', async () => {

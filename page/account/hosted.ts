@@ -1,6 +1,7 @@
 import type { FirebaseApp } from 'firebase/app'
 import type { Auth, User as Identity } from 'firebase/auth'
 import type { Database } from 'firebase/database'
+import { forget, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { edition, settings } from './settings'
 
@@ -45,6 +46,9 @@ const stayAt = (db: Database) => {
   Object.assign(place, { isUsingEmulator: true })
 }
 
+/** This device keeps it while somebody signs out: their page may be closed before the identity has let them go. */
+export const LEAVING = 'vx_leaving'
+
 /** Timers of a page in the background come up to a minute late; later ones tell that the machine slept. */
 const ASLEEP = 90_000
 
@@ -86,6 +90,8 @@ const start = async (): Promise<Hosted> => {
     persistence: [identity.indexedDBLocalPersistence, identity.browserLocalPersistence],
   })
   if (config.embedded) identity.connectAuthEmulator(auth, edition.backend, { disableWarnings: true })
+  if (kept(LEAVING)) await identity.signOut(auth).catch(error => console.warn('[Velmora] Saída:', error))
+  forget(LEAVING)
   live.forceWebSockets()
   keepCharactersWhole()
   const db = live.getDatabase(app, config.databaseURL)

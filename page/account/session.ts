@@ -1,6 +1,6 @@
 import { bootstrap } from '../../common/invites'
 import { closeAllDialogs, sure, vxPrompt } from '../kernel/dialog'
-import { keep, kept } from '../kernel/kept'
+import { forget, keep, kept } from '../kernel/kept'
 import { i18nSavePref, setLanguage, t } from '../kernel/language'
 import { redraw } from '../kernel/markup'
 import { hideToast } from '../kernel/notice'
@@ -11,7 +11,7 @@ import { accountState, clearAccountState, state } from '../kernel/state'
 import { isLockedUp, storage } from '../kernel/storage'
 import { ask } from './ask'
 import { boot, hideGate, set, showAuthScreen } from './cover'
-import { fbAuthAvailable, type Hosted, initFirebase } from './hosted'
+import { fbAuthAvailable, type Hosted, initFirebase, LEAVING } from './hosted'
 import { claimInvite, pendingInvite } from './invite'
 import { tenants } from './lifetime'
 import { edition } from './settings'
@@ -260,6 +260,8 @@ export const loginSuccess = async () => {
   const user = state.currentUser
   if (!user) return
   const stillHere = () => state.currentUser === user
+  // Who signed out here before has made way for them.
+  if (!leaving) forget(LEAVING)
   void watchIdentity()
   // Who uses the page already may be looking at another language.
   const isCovered = state.gate.shown
@@ -291,9 +293,13 @@ export const doLogout = async (withOthers = true) => {
   leaving = true
   boot()
   // Whoever closes the page meanwhile is signed out all the same.
+  keep(LEAVING, '1')
   await storage.delete(KEY).catch(() => {})
   await stopAll()
   if (fbAuthAvailable()) await fbLogout()
+  // What came of the profile meanwhile has written it again.
+  await storage.delete(KEY).catch(() => {})
+  forget(LEAVING)
   if (withOthers) windows.postMessage(null)
   try {
     localStorage.removeItem('vx_guest_temp_pass')
