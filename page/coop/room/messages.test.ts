@@ -6,7 +6,9 @@ import type { CoopSession } from './session'
 
 test('what a room refused for its pace goes again, and what it has does not', async () => {
   const says = (content: string) => newMessage({ role: 'user', content, coopRoom: 'ABCD2345', coopAuthor: 'u_ana' })
-  const thread = wholeThread({ id: 1, coopRoom: 'ABCD2345', messages: [says('Um'), says('Dois')] })
+  // What was said before there was a room names nobody.
+  const first = newMessage({ role: 'user', content: 'Um', coopRoom: 'ABCD2345' })
+  const thread = wholeThread({ id: 1, coopRoom: 'ABCD2345', messages: [first, says('Dois')] })
   const brought: string[][] = []
   const write = async (records: Record<string, { content: string }>) => {
     brought.push(Object.values(records).map(({ content }) => content))

@@ -8,7 +8,7 @@ import { isKnown, known } from './marks'
 import { coopEstruturaToDb, planChanged } from './plans'
 import { contentOf, isShared, recordOf } from './record'
 import { freeTurn } from './room'
-import { type CoopSession, coopThreadPodeSerCompartilhada, isHeldUp, sessionParts } from './session'
+import { type CoopSession, coopIsHost, coopThreadPodeSerCompartilhada, isHeldUp, sessionParts } from './session'
 
 /** So many at a time, since a write is limited. */
 const AT_ONCE = 100
@@ -56,14 +56,16 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
   bringInOrder(thread)
 }
 
-/** Whether this person said it, or was answered so. */
-const isMine = ({ selfId }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
-  (role === 'ai' ? coopReplyTo : coopAuthor) === selfId
+/** Whether this person said it, or was answered so. What was said in their thread before there was a room names nobody. */
+const isMine = ({ selfId, thread }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
+  ((role === 'ai' ? coopReplyTo : coopAuthor) ?? (thread.coopGuest ? '' : selfId)) === selfId
 
 const bringAll = (session: CoopSession) =>
   publishMessages(
     session,
-    known(session.room?.code, session.thread.messages).filter(message => session.opens || isMine(session, message)),
+    known(session.room?.code, session.thread.messages).filter(
+      message => (session.opens && coopIsHost()) || isMine(session, message),
+    ),
   )
 
 /** What was said anew in the place of something that the room has, until it has that too. */

@@ -129,6 +129,8 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
     mid,
     coopAuthor: selfId,
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
+    // Only a host brings answers that were given to nobody.
+    ...(role === 'ai' && !coopReplyTo && !coopIsHost() && { coopReplyTo: selfId }),
     ts: room!.live.serverTimestamp() as unknown as number,
   }
   if (message.inactive) return place
