@@ -156,8 +156,8 @@ const outgrows = (message: ChatMessage, old?: ChatMessage) =>
 
 /** What is stored of a message while it is written: an answer that was interrupted, or still the `old` one. */
 const interrupted = (message: ChatMessage, old?: ChatMessage) => {
-  if (outgrows(message, old)) return { ...message, ...cutShort(failure('Resposta interrompida.')) }
-  return old ?? { ...message, ...failed(stopped()) }
+  if (!outgrows(message, old)) return old ?? { ...message, ...failed(stopped()) }
+  return { ...message, ...(old && { earlier: versions(old) }), ...cutShort(failure('Resposta interrompida.')) }
 }
 
 /** What a message says once its work is over, where an `old` answer stood before. */
