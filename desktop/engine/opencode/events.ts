@@ -58,7 +58,7 @@ const saidIn = ({ kind, words }: OpenPart) => {
 /** Why the model stopped before it was done; null for one that has said all, goes on or failed. */
 const whyEnded = ({ end, spoke }: OutsideSession) => {
   if (!end?.reason || ['tool-calls', 'error'].includes(end.reason)) return null
-  const words = whyStopped(spoke === end.answer, cutBy(end.reason))
+  const words = whyStopped(spoke.has(end.answer), cutBy(end.reason))
   return words && { message: words.text, words }
 }
 
@@ -74,7 +74,7 @@ const endPart = (session: OutsideSession, id: string, whole?: string) => {
   part.words.end()
   session.parts.delete(id)
   const said = saidIn(part)
-  if (said.text.trim()) session.spoke = messageID
+  if (said.text.trim()) session.spoke.add(messageID)
   speech.take(said)
   speech.end()
 }
@@ -131,6 +131,7 @@ export const endTurn = (session: OutsideSession) => {
   if (session.failure) tell(session, 'session.next.step.failed', { error })
   Object.assign(session, { state: 'idle', failure: null, overflow: null, end: null })
   session.turn.abort()
-  for (const of of [session.calls, session.commands, session.refused, session.questions, session.answers]) of.clear()
+  const { calls, commands, refused, questions, answers, spoke } = session
+  for (const of of [calls, commands, refused, questions, answers, spoke]) of.clear()
   tell(session, 'session.idle', {})
 }

@@ -507,6 +507,21 @@ describe.runIf(findOpencode())('the outside program', async () => {
     await next('session.idle')
   })
 
+  test('a turn that goes on by itself after an overload has not failed', async () => {
+    const overloaded = { error: { message: 'Server overloaded', code: 529 } }
+    script = [
+      asked => {
+        asked.say('Vou ver.')
+        asked.raw(`data: ${JSON.stringify(overloaded)}\n\n`)
+      },
+      calls(['read', { filePath: 'AGENTS.md' }]),
+      says('Está tudo certo.'),
+    ]
+    await prompt('Confira')
+    await next('session.idle')
+    expect(events.filter(({ type }) => /error|failed/.test(type))).toEqual([])
+  })
+
   test('whoever stops their first prompt while the tool servers start has an answer to the next one', async () => {
     await prompt('Olá')
     await post(`/api/session/${session}/interrupt`)

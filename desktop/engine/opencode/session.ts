@@ -26,9 +26,9 @@ export interface OutsideSession extends Session {
   asked: Set<string>
   questions: Set<string>
   answers: Set<string>
-  /** Why the latest of these answers ended, in the API's own word, and the one in which something was said last. */
+  /** Why the latest of these answers ended, in the API's own word, and in which of them something was said. */
   end: { answer: string; reason?: string } | null
-  spoke: string
+  spoke: Set<string>
   /** Parts of an answer that are being written, by their ids. */
   parts: Map<string, OpenPart>
   /** Calls that are at work, also those of helpers, with the ids that their steps are told by. */
@@ -59,7 +59,7 @@ export const newSession = (id: string, dir: string, modelo: string): OutsideSess
   questions: new Set(),
   answers: new Set(),
   end: null,
-  spoke: '',
+  spoke: new Set(),
   parts: new Map(),
   calls: new Map(),
   commands: new Set(),
