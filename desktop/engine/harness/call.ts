@@ -11,8 +11,8 @@ import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 /** Characters of the results that a model gets in one turn. */
 export const BUDGET = 240_000
 
-/** Characters of a failure's reason that a model gets in any case: without it, it would do the same again. */
-const REASON = 2000
+/** Characters that a model gets in any case of what it changed, or why that failed: without them, it would do the same again. */
+const OUTCOME = 2000
 
 const REFUSED = { message: 'recusado pela pessoa' }
 
@@ -91,12 +91,12 @@ export const callTool = async (call: ToolCall, job: Job, room: { left: number },
     note(signal.aborted ? 'erro' : 'ok', text, inicio)
     if (signal.aborted) fail(INTERRUPTED)
     else tell(session, 'session.next.tool.success', { callID, ...(code && { code }) })
-    return takeIn(text)
+    return takeIn(text, tool.asks ? OUTCOME : 0)
   } catch (error) {
     const reason = signal.aborted ? INTERRUPTED : reasonOf(error as Error)
     note('erro', reason.message)
     fail(reason)
-    return signal.aborted ? reason.message : takeIn(`A ferramenta falhou: ${reason.message}`, REASON)
+    return signal.aborted ? reason.message : takeIn(`A ferramenta falhou: ${reason.message}`, OUTCOME)
   } finally {
     session.calling = null
   }

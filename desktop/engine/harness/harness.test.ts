@@ -257,7 +257,7 @@ test('a model writes a file anew only while it has all of the old text before it
     calls(write('clientes')),
     // The turn has no room for all of this.
     calls(read('m0'), read('m1'), read('outros')),
-    calls(write('outros')),
+    calls(write('outros'), write('nota', 'três')),
   ]
   await post('/api/access', { mode: 'full' })
   await turn('Corrija')
@@ -266,8 +266,10 @@ test('a model writes a file anew only while it has all of the old text before it
     type === 'session.next.tool.called' && data.tool === 'write_file' ? data.callID : [],
   )
   const failed = events.flatMap(({ type, data }) => (type === 'session.next.tool.failed' ? data.callID : []))
-  expect(ids.map(id => !failed.includes(id))).toEqual([true, true, false, true, true, false])
-  expect(lastMessages().at(-1)!.content).toContain('Troque só o trecho com edit_file')
+  expect(ids.map(id => !failed.includes(id))).toEqual([true, true, false, true, true, false, true])
+  const [refused, written] = lastMessages().slice(-2)
+  expect(refused!.content).toContain('Troque só o trecho com edit_file')
+  expect(written!.content).toBe('OK: nota escrito (4 caracteres).')
 })
 
 test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
