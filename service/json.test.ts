@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { parsed } from '../common/json'
 import { holdsMore, parsedInPieces, written } from './json'
+import { answering, watchMemory } from './memory'
 
 test.each<[unknown, number]>([
   [[1, 2, 3], 3],
@@ -42,6 +43,14 @@ test.each<[string, unknown]>([
   )
   // Compared as texts, since a difference would take minutes to print.
   expect(read.every(again => JSON.stringify(again) === json)).toBe(true)
+})
+
+test('nothing is read any more for who has gone', async () => {
+  const share = watchMemory().open('192.0.2.1', () => {})
+  const read = () => answering.run(share, () => parsedInPieces(inPieces(JSON.stringify(many))))
+  expect(await read()).toEqual(many)
+  share.end()
+  await expect(read()).rejects.toThrow()
 })
 
 test('each value is written in its form, in whatever piece it stands', () => {

@@ -1,5 +1,6 @@
 import { parsed } from '../common/json'
 import { inPieces, isLong, rest } from './breath'
+import { answering } from './memory'
 
 /** About so many characters are read or written at once. Texts of more than 128 kB take many times as long to make. */
 const PIECE = 32 * 1024
@@ -60,12 +61,15 @@ const tooMuch = new Error('More values than anybody needs')
 
 /** Reads JSON that came in pieces, and stops after each. Fails where it is none, or holds too much. */
 function* read(pieces: Uint8Array[]): Generator<void, unknown> {
+  const share = answering.getStore()
   const decoder = new TextDecoder()
   let coming = 0
   /** What was decoded and isn't read yet begins at `at`: a piece at least, unless it is the end. The whole is read as a list of one. */
   let json = '['
   let at = 0
   const fill = () => {
+    // Whoever sent it has gone, and what it takes counts for nobody any more.
+    if (share?.isOpen() === false) throw tooMuch
     while (json.length - at < PIECE && coming < pieces.length) {
       json = json.slice(at) + decoder.decode(pieces[coming++], { stream: true })
       if (coming === pieces.length) json += ']'

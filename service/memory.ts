@@ -99,6 +99,7 @@ export const watchMemory = (most = MOST) => {
 
     return {
       hold,
+      isOpen: () => isOpen,
       /** Gives back all that came so far. */
       letGo: () => hold(CONNECTION - part.size),
       /** From now on it counts for an account that was let in; null: for its network again. */
