@@ -320,6 +320,17 @@ test('an answer of another form is asked for again, and a part that stays unread
   expect((await ask(ana, { threadId: 1 }, 'quanto dormem os gatos?')).told).toContain('Gatos dormem')
 })
 
+test('a document keeps its analysis where a new one fails for the most part', async () => {
+  const ana = await newPerson()
+  const thread = { scope: 'thread', threadId: 1 }
+  api.answer = analyse
+  await upload(ana, thread)
+  api.answer = says('Não sei fazer isso.')
+  expect((await upload(ana, thread)).at(-1)).toEqual({ error: expect.stringContaining('a anterior continua') })
+  const { meta } = (await ana.call('/knowledge/status', thread)).body
+  expect(meta).toMatchObject({ docs: [{ resumo: lesson.resumo }], nodes: 2 })
+})
+
 test('what fails or is given up leaves nothing behind', async () => {
   const ana = await newPerson()
   const thread = { scope: 'thread', threadId: 1 }

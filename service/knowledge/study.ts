@@ -93,5 +93,7 @@ export const study = async (
     resumo,
     charsTotal: charsOf(passages),
     charsAnalyzed: charsOf(analysed),
+    /** Whether most of what was to be analysed was passed over. */
+    isPoor: lessons.filter(lesson => !lesson).length > total / 2,
   }
 }

@@ -10,7 +10,7 @@ import { modelFor } from '../models/choices'
 import type { Models } from '../models/offer'
 import { spend } from '../models/spending'
 import type { AskModel } from './analysis'
-import { addDocument, type BaseOwner, findDocument, type NewDocument } from './documents'
+import { addDocument, type BaseOwner, findDocument, type NewDocument, readDocument } from './documents'
 import { mayChange, type Projects } from './projects'
 import { readText } from './reading'
 import { study } from './study'
@@ -67,6 +67,12 @@ const notYours = () =>
     'Este documento já está na base, e só quem o adicionou ou um administrador da organização pode mudá-lo.',
   )
 
+const poorer = () =>
+  new Refusal(
+    424,
+    'A maior parte da nova análise falhou, e a anterior continua na base. Tente de novo mais tarde ou com outra IA.',
+  )
+
 const encoder = new TextEncoder()
 
 export const addUpload = (backend: Backend, projects: Projects, models: Models) => {
@@ -119,6 +125,9 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     const md = (docMd ?? studied.md).slice(0, LONGEST_MD)
     // The last summary is passed over when it fails, also because somebody stopped the whole.
     signal.throwIfAborted()
+    // The text is the same: an analysis that mostly failed takes the place of one that says less, and of no other.
+    const older = there && !url && studied.isPoor && (await readDocument(backend.store, base, key))
+    if (older && older.graph.nodes.length > graph.nodes.length) throw poorer()
     tell({ fase: 'salvando' })
     // Once more: the project may be gone since, or not this person's any longer.
     const owner = await ownerOf(caller, upload)
