@@ -84,11 +84,17 @@ export const withVersions = async (
   if (!replaced) return null
   const isKnown = !thread || drawsOn(thread, base)
   if (isKnown && stays.size) {
-    const text = 'Documentos que já estavam na base, sem mudanças: {n}. Toque aqui para analisar de novo.'
-    // Other skills or another model may find more in them.
-    coopToast(t(text, { n: stays.size }), () => {
-      for (const source of unchanged.keys()) void analyse(thread, source, place)
-    })
+    const n = stays.size
+    const again = [...unchanged].filter(([, key]) => docs.find(one => one.key === key)?.canChange)
+    if (again.length) {
+      // Other skills or another model may find more in them.
+      coopToast(
+        t('Documentos que já estavam na base, sem mudanças: {n}. Toque aqui para analisar de novo.', { n }),
+        () => {
+          for (const [source] of again) void analyse(thread, source, place)
+        },
+      )
+    } else coopToast(t('Documentos que já estavam na base, sem mudanças: {n}.', { n }))
   }
   return sources.flatMap(source => {
     if (unchanged.has(source)) return isKnown ? [] : source
