@@ -8,7 +8,7 @@ import type { Store } from '../store'
 import { openOrganisations } from './organisations'
 import { openQuestions } from './questions'
 import { combine, type Limits, under } from './rights'
-import { openUsage, type Place, type Used } from './usage'
+import { letInBy, openUsage, type Place, type Used } from './usage'
 
 /** What a request to a model is: a prompt, what a prompt brings along (an agent's next step, a title, a summary), or a picture. */
 export type Kind = 'prompt' | 'step' | 'aside' | 'summary' | 'picture'
@@ -131,7 +131,7 @@ export const openAccess = async (store: Store, now = Date.now) => {
       const { uid } = payer
       const sponsor = isOwn ? undefined : payer.sponsor
       // All whom somebody let in have as much together as that person, who keeps their own.
-      const purse = sponsor ? { ...sponsor, uid: `let-in-by/${sponsor.uid}` } : payer
+      const purse = sponsor ? { ...sponsor, uid: letInBy(sponsor.uid) } : payer
       const api = kind === 'picture' ? 'image' : id
       const [own, lent, all, goesOn] = await Promise.all([
         rightsOf(person),

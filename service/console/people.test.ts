@@ -3,7 +3,7 @@ import { connectAuthEmulator, createUserWithEmailAndPassword, getAuth, updateEma
 import { expect, test } from 'vitest'
 import type { InviteEntry, MemberEntry } from '../../common/console/people'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
-import { dayOf } from '../access/usage'
+import { dayOf, letInBy } from '../access/usage'
 import { startTrial } from '../models/kit'
 
 const api = await startScriptedApi()
@@ -199,6 +199,16 @@ test('the lists know people by what they told of themselves, and by what they us
   })
   const { topUsuarios } = (await boss.call('/admin/metrics')).body
   expect(topUsuarios).toContainEqual(expect.objectContaining({ uid: ana.uid }))
+
+  // What those take whom somebody let in is on that person's account.
+  await service.backend.store.execute({
+    sql: `insert into usage values (?, ?, 'nossa', 4, 1000, 0, 0, 0, null)`,
+    args: [letInBy(ana.uid), dayOf(now)],
+  })
+  expect((await listed()).find(({ uid }) => uid === ana.uid)).toMatchObject({ usageToday: 5 })
+  expect((await boss.call('/admin/user-usage', { uid: ana.uid })).body.semana).toEqual({
+    nossa: { tokens: 1002, msgs: 5 },
+  })
 
   // Nobody else waits for what somebody has without end.
   const endless = Object.fromEntries(Array.from({ length: 20_000 }, (_, at) => [`d${at}`, { lastSeen: now }]))

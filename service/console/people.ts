@@ -9,7 +9,7 @@ import {
   userUsage,
 } from '../../common/console/people'
 import { exceptions } from '../access/rights'
-import { dayOf } from '../access/usage'
+import { dayOf, letInBy, WHOSE } from '../access/usage'
 import type { Member } from '../api/members'
 import { tellRole } from '../api/people'
 import { Refusal } from '../api/refusal'
@@ -62,7 +62,7 @@ export const addPeople = (backend: Backend) => {
         ) as entry
         from members left join profiles using (uid) left join disabled_members gone using (uid)
         left join personal_rights using (uid)
-        left join (select uid, sum(messages) as messages from usage where day = ?1 group by uid) today using (uid)
+        left join (select ${WHOSE} as uid, sum(messages) as messages from usage where day = ?1 group by 1) today using (uid)
         where ?2 is null or members.org_id = ?2 or members.role = 'superadmin' order by joined_at, members.uid`,
       [dayOf(Date.now()), await admin.place()],
     )
@@ -77,9 +77,9 @@ export const addPeople = (backend: Backend) => {
       `select ${API} as api, max(record ->> 'label') as label, sum(tokens) as tokens, sum(messages) as msgs,
           sum(images) as count, sum(iif(day = ?1, tokens, 0)) as now
         from usage left join model_apis on model_apis.id = api
-        where uid = ?2 and day in (${week.join()}) and (org = ?3 or ?3 is null) group by 1`,
+        where uid in (?2, ?4) and day in (${week.join()}) and (org = ?3 or ?3 is null) group by 1`,
       // What somebody did for another company is no concern of theirs.
-      [today, uid, await admin.place()],
+      [today, uid, await admin.place(), letInBy(uid)],
     )
     return {
       hoje: Object.fromEntries(rows.map(({ api, now }) => [api, { tokens: now }])),

@@ -7,7 +7,7 @@ import {
   saveRoleFeatures,
   saveSettings,
 } from '../../common/console/platform'
-import { dayOf } from '../access/usage'
+import { dayOf, WHOSE } from '../access/usage'
 import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
 import { postForAdmins } from './admin'
@@ -69,8 +69,8 @@ export const addPlatform = (backend: Backend, models: Models) => {
       store.execute(
         `select uid, coalesce(name, '') as name, role, coalesce(threads, 0) as threads, tokens7
           from (
-            select uid, sum(tokens) as tokens7 ${ofWeek} and uid in (select uid from members where ${theirs})
-            group by uid order by tokens7 desc limit ${HEAVIEST}
+            select ${WHOSE} as uid, sum(tokens) as tokens7 ${ofWeek} and ${WHOSE} in (select uid from members where ${theirs})
+            group by 1 order by tokens7 desc limit ${HEAVIEST}
           ) join members using (uid) left join profiles using (uid) where tokens7 > 0 order by tokens7 desc`,
         [orgId, today],
       ),
