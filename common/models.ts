@@ -72,6 +72,7 @@ const ApiId = v.pipe(
   v.string(),
   v.trim(),
   v.toLowerCase(),
+  v.nonEmpty('Dê um ID à API.'),
   v.regex(/^[a-z0-9_-]{1,40}$/, 'Um ID tem só letras sem acento, números, - e _.'),
   v.notValue('local', '"local" é reservado para o servidor deste aparelho; escolha outro ID.'),
 )
