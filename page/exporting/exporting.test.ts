@@ -58,6 +58,7 @@ test.each([
     'Usuário: Oi </script>\n\nAssistente: Olá',
     ['a'],
   ],
+  ['Pôr `<script>` no fim. O resto fica.', 'Pôr `<script>` no fim. O resto fica.', []],
   [memory('{"messages":[]}'), '', []],
   [memory(JSON.stringify({ messages: [], tags: Array(60).fill('a') })), '', Array(50).fill('a')],
 ])('a saved conversation is read from %j', (file, text, tags) => expect(readSaved(file)).toEqual({ text, tags }))
