@@ -8,7 +8,9 @@ test('what a room refused for its pace goes again, and what it has does not', as
   const says = (content: string) => newMessage({ role: 'user', content, coopRoom: 'ABCD2345', coopAuthor: 'u_ana' })
   // What was said before there was a room names nobody.
   const first = newMessage({ role: 'user', content: 'Um', coopRoom: 'ABCD2345' })
-  const thread = wholeThread({ id: 1, coopRoom: 'ABCD2345', messages: [first, says('Dois')] })
+  // An answer that somebody else has brought is theirs, to whomever it was given.
+  const theirs = newMessage({ role: 'ai', content: 'Meio', coopRoom: 'ABCD2345', coopAuthor: 'u_bia' })
+  const thread = wholeThread({ id: 1, coopRoom: 'ABCD2345', messages: [first, theirs, says('Dois')] })
   const brought: string[][] = []
   const write = async (records: Record<string, { content: string }>) => {
     brought.push(Object.values(records).map(({ content }) => content))

@@ -58,7 +58,7 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
 
 /** Whether this person said it, or was answered so. What was said in their thread before there was a room names nobody. */
 const isMine = ({ selfId, thread }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
-  ((role === 'ai' ? coopReplyTo : coopAuthor) ?? (thread.coopGuest ? '' : selfId)) === selfId
+  ((role === 'ai' && coopReplyTo) || (coopAuthor ?? (thread.coopGuest ? '' : selfId))) === selfId
 
 const bringAll = (session: CoopSession) =>
   publishMessages(
