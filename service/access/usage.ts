@@ -24,8 +24,11 @@ export interface Place {
 const LET_IN_BY = 'let-in-by/'
 /** All whom somebody let in have one limit together, beside that person's own. */
 export const letInBy = (uid: string) => LET_IN_BY + uid
-/** Whose a row of `usage` is in the figures: what those used whom somebody let in is that person's. */
-export const WHOSE = `replace(uid, '${LET_IN_BY}', '')`
+/**
+ * Whose a row of `usage` is in the figures: what those used whom somebody let in is that person's. Said to be a text, since the
+ * database compares nothing else with a table's ids without reading all of them for each row.
+ */
+export const WHOSE = `cast(replace(uid, '${LET_IN_BY}', '') as text)`
 
 /** Days end at midnight UTC, for everybody. */
 export const dayOf = (time: number) => Math.floor(time / 86_400_000)
