@@ -59,6 +59,7 @@ test.each([
     ['a'],
   ],
   ['Pôr `<script>` no fim. O resto fica.', 'Pôr `<script>` no fim. O resto fica.', []],
+  ['<?php $a = ["x" => 2];', '<?php $a = ["x" => 2];', []],
   [memory('{"messages":[]}'), '', []],
   [memory(JSON.stringify({ messages: [], tags: Array(60).fill('a') })), '', Array(50).fill('a')],
 ])('a saved conversation is read from %j', (file, text, tags) => expect(readSaved(file)).toEqual({ text, tags }))

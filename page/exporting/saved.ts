@@ -34,7 +34,7 @@ const memoryOf = (page: string) => {
 /** Reads a saved conversation: an exported page by its memory, another page by its text, and any other text as it is. */
 export const readSaved = (file: string): Saved => {
   // Notes may name a tag. Only a page begins with one.
-  if (!/^\s*<(!--|[a-z!?][^<>]*>)/i.test(file)) return { text: file, tags: [] }
+  if (!/^\s*<(!--|\?xml|[a-z!][^<>]*>)/i.test(file)) return { text: file, tags: [] }
   const saved = memoryOf(file)
   if (saved) return saved
   const page = new DOMParser().parseFromString(file, 'text/html')
