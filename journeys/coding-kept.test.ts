@@ -166,7 +166,11 @@ test('a prompt that waits for a knowledge base outlasts a reload, and is given b
   await page.reload()
   await page.locator('#codeBase').selectOption('Base: Marca')
   const knowledge = newGate()
-  await page.route('**/knowledge/query', route => knowledge.opened.then(() => route.continue().catch(() => {})))
+  await page.route('**/knowledge/query', async route => {
+    await knowledge.opened
+    const response = await route.fetch().catch(() => undefined)
+    if (response) await route.fulfill({ response, json: { texto: 'Azul.' } }).catch(() => {})
+  })
   await ask('De que cor?')
   await Promise.all([page.waitForRequest('**/knowledge/query'), page.reload()])
   await page.locator('.asked', { hasText: 'De que cor?' }).waitFor()
@@ -174,9 +178,11 @@ test('a prompt that waits for a knowledge base outlasts a reload, and is given b
   await idle()
   expect(await draft()).toBe('De que cor?')
   expect(await asked()).not.toContain('De que cor?')
+  await Promise.all([page.waitForRequest('**/knowledge/query'), page.locator('#codePrompt').press('Enter')])
+  await page.locator('#codeBase').selectOption('Base de conhecimento: não')
   knowledge.open()
-  await page.locator('#codePrompt').press('Enter')
-  await expect.poll(() => api.asked.at(-1)!.question).toBe('De que cor?')
+  await page.getByText('Base "Marca" consultada').waitFor()
+  await expect.poll(() => api.asked.at(-1)!.question).toContain('De que cor?')
 })
 
 test('a conversation with thousands of steps has its beginning after a reload, whatever the engine still knows', async () => {

@@ -28,13 +28,13 @@ export const loadBases = () => {
   })
 }
 
-/** What the base knows of a prompt, to stand before it. One that doesn't answer holds no prompt up. */
-export const contextFor = async (query: string, signal?: AbortSignal): Promise<string> => {
+/** What the base of this name knows of a prompt, to stand before it. One that doesn't answer holds no prompt up. */
+export const contextFor = async (query: string, signal?: AbortSignal): Promise<{ nome: string; context: string }> => {
   await listed
   const base = codeBase()
   // What stands on the private channel is told to no service.
-  if (!base || state.codeUsandoLocal) return ''
+  if (!base || state.codeUsandoLocal) return { nome: '', context: '' }
   const asked = ask(queryKnowledge, { scope: 'project', projectId: base.id, query }, { signal, timeout: PATIENCE })
   const { texto } = await asked.catch(() => ({ texto: '' }))
-  return texto && contextBlock(base.name, texto)
+  return { nome: base.name, context: texto && contextBlock(base.name, texto) }
 }

@@ -11,8 +11,10 @@ vi.mock('../kernel/markup', () => ({ redraw() {} }))
 vi.mock('./record', () => ({ keepProjects: async () => {} }))
 vi.mock('../kernel/announce', () => ({ announce() {} }))
 vi.mock('./knowledge', () => ({
-  codeBase: () => ({ name: 'Marca' }),
-  contextFor: async (text: string) => (text === 'De que cor?' ? contextBlock('Marca', 'Azul.') : ''),
+  contextFor: async (text: string) => ({
+    nome: 'Marca',
+    context: text === 'De que cor?' ? contextBlock('Marca', 'Azul.') : '',
+  }),
 }))
 
 /** An engine that takes one prompt at a time, and says what was asked of it. */

@@ -5,7 +5,7 @@ import { redraw } from '../kernel/markup'
 import { askEngine, engineIsTold } from './engine'
 import { saidIn, trouble } from './error'
 import { closeTurn } from './events'
-import { codeBase, contextFor } from './knowledge'
+import { contextFor } from './knowledge'
 import type { CodeMessage, Prompt } from './message'
 import { turnEnds } from './moments'
 import { type CodeProjectState, giveBack, isBusy } from './project'
@@ -66,9 +66,8 @@ const putBack = (project: CodeProjectState) => {
 const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) => {
   const abort = new AbortController()
   preparations.set(project, abort)
-  const [context] = await Promise.all([contextFor(shown, abort.signal), engineIsTold(), keepProjects()])
+  const [{ nome, context }] = await Promise.all([contextFor(shown, abort.signal), engineIsTold(), keepProjects()])
   if (context) {
-    const nome = codeBase()!.name
     const texto = 'Base "{nome}" consultada — contexto injetado no prompt.'
     project.mensagens.push({ tipo: 'aviso', texto, valores: { nome } })
   }
