@@ -223,6 +223,23 @@ test('a thread that becomes private at one device stays where its files lie, unt
   await expect.poll(() => inCloud('Uma praia')).toBe(false)
   for (const page of [desk, phone]) expect(await card(page, 'Fotos').count()).toBe(1)
   expect(await isKept()).toBe(true)
+
+  // Where the device refuses to delete a file, that goes with what is deleted next.
+  await phone.evaluate(() => {
+    const { delete: remove } = IDBObjectStore.prototype
+    IDBObjectStore.prototype.delete = function (key) {
+      if (this.name !== 'files') return remove.call(this, key)
+      IDBObjectStore.prototype.delete = remove
+      throw new Error('cheio')
+    }
+  })
+  const refused = phone.waitForEvent('console', message => message.text().includes('Restou algo'))
+  await deeds.deletes(phone, 'Fotos')
+  await refused
+  await newThread(phone, 'Outra')
+  await toGrid(phone)
+  await deeds.deletes(phone, 'Outra')
+  await expect.poll(isKept).toBe(false)
 })
 
 test('whoever deletes a private thread learns that its synced copy goes on', async () => {

@@ -95,8 +95,9 @@ const clearAll = async () => {
   for (const { key, value, one, fate } of left) {
     // The person's word was about the link too, whatever another device still writes.
     if (fate === 'gone' || fate === 'deleted') services.publishing?.withdraw(one as unknown as Thread)
-    if (!waits(fate)) await clear(one, fate === 'gone', needed).catch(warn)
-    const rest = waits(fate) ? JSON.stringify(one) : null
+    // What the device refuses, as a full one may, goes another time.
+    const isClear = !waits(fate) && (await clear(one, fate === 'gone', needed).then(() => true, warn))
+    const rest = isClear ? null : JSON.stringify(one)
     // The thread may have come back and gone again meanwhile.
     if (rest !== value) await storage.change([key], ([now]) => [now === value ? rest : undefined])
   }
