@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { getEventListeners } from 'node:events'
 import { existsSync } from 'node:fs'
 import { delimiter, join, relative } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -76,6 +77,12 @@ test('who ignores the request is forced', async () => {
 
 test('a program that is not there says so', async () => {
   expect((await startProgram('velmora-nowhere', []).ended).error?.message).toMatch(/ENOENT/)
+})
+
+test('a signal that outlasts a program lets go of it', async () => {
+  const { signal } = new AbortController()
+  await startProgram(process.execPath, ['-e', ''], { until: signal }).ended
+  expect(getEventListeners(signal, 'abort')).toEqual([])
 })
 
 test('on Windows a program comes from the search path, never from the folder where it runs', () => {

@@ -179,6 +179,8 @@ export const startProgram = (command: string, args: string[], options: Options =
       // Who has left the group may hold the output open.
       await Promise.race([allOutput, pause(500)])
       running.delete(program)
+      // The signal would keep what the program has written.
+      until?.removeEventListener('abort', program.stop)
       tellGuard()
       return end
     }),
