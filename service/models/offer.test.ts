@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { ModelProvider } from '../../common/models'
 import { says, startScriptedApi } from '../../journeys/scripted-api'
 import { type Person, startTrial } from './kit'
+import { ollamaAt } from './offer'
 
 const api = await startScriptedApi(['qwen3:8b', 'nomic-embed-text'])
 api.answer = says('Olá de verdade')
@@ -31,6 +32,12 @@ test('an Ollama on this machine serves everybody until an API is set up for the 
   const oneOfSeveral = await (await startTrial({ ...environment, DATABASE_URL })).newPerson()
   expect((await offered(oneOfSeveral))[0].id).toBe('demonstration')
 })
+
+test.each([
+  ['0.0.0.0', 'http://127.0.0.1:11434'],
+  ['http://casa:80', 'http://casa'],
+  ['https://casa', 'https://casa'],
+])('an Ollama of the host %s is asked at %s', (host, address) => expect(ollamaAt(host)).toBe(address))
 
 test('with nothing else the demonstration model answers, and makes way for the first real API', async () => {
   const person = await (await startTrial()).newPerson()

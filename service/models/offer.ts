@@ -46,13 +46,21 @@ const STANDARD_CODER = 'standard-code'
 /** What people call the APIs that nobody registered. */
 export const UNREGISTERED = { ollama: 'Ollama', [DEMONSTRATION.id]: DEMONSTRATION.label }
 
+/** Where an Ollama answers. */
+export const ollamaAt = (host: string) => {
+  // The same variable tells Ollama itself where to listen; 0.0.0.0 then means every address of this machine.
+  const given = host.includes('://') ? host : `http://${host}`
+  const written = URL.canParse(given) ? given : 'http://127.0.0.1'
+  const url = new URL(written)
+  if (url.hostname === '0.0.0.0') url.hostname = '127.0.0.1'
+  // A parsed address has no port where the protocol's own one was written.
+  if (url.protocol === 'http:' && !/:\d+(\/|$)/.test(written)) url.port = '11434'
+  return url.origin
+}
+
 /** An Ollama on this machine, asked again when somebody looks at the models, at most every 15 seconds. */
 const watchOllama = (outside: Outside, host: string) => {
-  // The same variable tells Ollama itself where to listen; 0.0.0.0 then means every address of this machine.
-  const written = host.includes('://') ? host : `http://${host}`
-  const url = new URL(URL.canParse(written) ? written : 'http://127.0.0.1')
-  if (url.hostname === '0.0.0.0') url.hostname = '127.0.0.1'
-  const baseUrl = `${url.protocol}//${url.hostname}:${url.port || 11434}/v1/chat/completions`
+  const baseUrl = `${ollamaAt(host)}/v1/chat/completions`
   let asked = Number.NEGATIVE_INFINITY
   let found: Promise<UsableApi | null> = Promise.resolve(null)
   const ask = async (): Promise<UsableApi | null> => {
