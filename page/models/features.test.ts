@@ -141,9 +141,9 @@ test('the last good answer outlives a spoilt one, and a profile that was saved m
   const good = await load
   const again = invalidateUserFeatures()
   ;(await next('/me/features')).answer({ features: [], llmProviders: [] })
+  ;(await next('/me/aimodos-get')).answer({})
   expect(await again).toBe(good)
   expect(offered()).toEqual(['a', 'local'])
-  asked = []
   vi.advanceTimersByTime(20_000)
   void loadUserFeatures()
   await next('/me/features')
