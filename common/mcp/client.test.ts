@@ -122,8 +122,11 @@ test('who closes a stream while it works is asked again for the rest', async () 
         working = id!
         return answer.end('id: 7\nretry: 100\ndata:\n\n')
       }
-      const result = { content: [{ type: 'text', text: `depois de ${headers['last-event-id']}` }] }
-      answer.end(`data: ${JSON.stringify({ id: working, result })}\n\n`)
+      const text = `depois de ${headers['last-event-id']}`
+      const result = { content: [{ type: 'text', text, annotations: { audience: ['user'] } }] }
+      // A message may stand on several lines.
+      const said = JSON.stringify({ id: working, result }, null, 1)
+      answer.end(`data: ${said.replaceAll('\n', '\ndata: ')}\n\n`)
     }),
   )
   expect(await client().call(server, { nome: 'eco', schema: null }, {})).toBe('depois de 7')

@@ -1,5 +1,6 @@
 import { parsed } from '../json'
 import { linesIn, textIn } from '../lines'
+import { newRecords } from '../records'
 import { newScan } from '../scan'
 import { McpFailure } from './failure'
 
@@ -47,8 +48,15 @@ export const readJson = async ({ body }: Response): Promise<Sent> => {
 /** Asks for what comes after an event. */
 export type Resume = (lastEvent: string, retry: number) => Promise<Response>
 
+/** A whole message. Of one that stands on several lines, a line may be JSON by itself, too. */
+const messageIn = (text: string): Sent => {
+  const said = parse(text)
+  return said?.method || said?.id !== undefined ? said : undefined
+}
+
 /** The messages of a stream. Some servers close it while they work, and give the rest to whoever comes back for it. */
 export async function* messagesIn(stream: Response, resume?: Resume): AsyncGenerator<Sent> {
+  const records = newRecords(messageIn)
   let lastEvent = ''
   let retry = 1000
   for await (const line of lines(stream.ok ? stream.body : null)) {
@@ -57,8 +65,7 @@ export async function* messagesIn(stream: Response, resume?: Resume): AsyncGener
     const text = line.slice(colon + 1).trim()
     if (field === 'id') lastEvent = text
     if (field === 'retry') retry = Math.max(100, Number(text) || 0)
-    const message = field === 'data' && parse(text)
-    if (message) yield message
+    yield* records.add(`${line}\n`)
   }
   if (lastEvent && resume) yield* messagesIn(await resume(lastEvent, retry), resume)
 }
