@@ -6,12 +6,16 @@ import { BROKEN, failure, INTERRUPTED, ONLY_READING, reasonOf } from '../failure
 import { newId } from '../id'
 import { tell } from '../session'
 import { toolsFor } from './tools'
+import { askUser } from './tools/question'
 import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 
 /** Characters of the results that a model gets in one turn. */
 export const BUDGET = 240_000
 
-/** Characters that a model gets in any case of what it changed, or why that failed: without them, it would do the same again. */
+/**
+ * Characters that a model gets in any case of what it changed, of a person's answer, or why something failed: without them, it
+ * would do the same again.
+ */
 const OUTCOME = 2000
 
 const REFUSED = { message: 'recusado pela pessoa' }
@@ -91,7 +95,7 @@ export const callTool = async (call: ToolCall, job: Job, room: { left: number },
     note(signal.aborted ? 'erro' : 'ok', text, inicio)
     if (signal.aborted) fail(INTERRUPTED)
     else tell(session, 'session.next.tool.success', { callID, ...(code && { code }) })
-    return takeIn(text, tool.asks ? OUTCOME : 0)
+    return takeIn(text, tool.asks || tool === askUser ? OUTCOME : 0)
   } catch (error) {
     const reason = signal.aborted ? INTERRUPTED : reasonOf(error as Error)
     note('erro', reason.message)

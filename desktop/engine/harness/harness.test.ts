@@ -291,7 +291,10 @@ test('tools of servers always ask, and none passes for one of the engine’s own
 
 test('the agent asks the person, and reads the answer', async () => {
   const options = ['Sim', '', ...'abcdefg']
-  script = [calls(['ask_user', { question: 'Posso?', options }])]
+  writeFileSync(join(folder, 'livro.txt'), 'x'.repeat(50_000))
+  // What it has read before leaves the turn no room for more.
+  const reads = Array.from({ length: 7 }, (): [string, object] => ['read_file', { filePath: 'livro.txt' }])
+  script = [calls(...reads, ['ask_user', { question: 'Posso?', options }])]
   const [asked] = await turn('Pergunte', ['question', { answers: [['Sim', 'claro']] }])
   expect(asked).toMatchObject({ questions: [{ question: 'Posso?', custom: true, multiple: false }] })
   expect(lastMessages().at(-1)!.content).toBe('Resposta da pessoa: Sim, claro')
