@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { KnowledgeStatus } from '../common/knowledge'
 import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores, toGrid } from './conversation'
 import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
@@ -507,9 +508,16 @@ test('of documents that share a name, only the one that the person chooses makes
   for (const price of ['dez reais', 'trinta reais']) expect(asked).toContain(price)
   expect(asked).not.toContain('vinte reais')
 
-  // The same one can be learnt anew, with other skills or by another model.
+  // The same one can be learnt anew, with other skills or by another model. A large base is listed without what it says.
+  await page.route('**/knowledge/status', async route => {
+    const response = await route.fetch()
+    const status: KnowledgeStatus = await response.json()
+    for (const doc of status.meta!.docs) doc.md = doc.resumo = undefined
+    await route.fulfill({ response, json: status })
+  })
   const count = api.asked.filter(analyses).length
   await take('A Gráfica Lua paga trinta reais.')
   await page.getByText('Documentos que já estavam na base, sem mudanças: 1').click()
+  await page.unrouteAll({ behavior: 'wait' })
   await expect.poll(() => api.asked.filter(analyses).length).toBeGreaterThan(count)
 })

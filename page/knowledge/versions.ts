@@ -13,6 +13,7 @@ import { knownBase, loadBase, ownBase } from './bases'
 import { drawsOn } from './card'
 import { aboutDocument, documentRows } from './row'
 import type { Place, Source } from './source'
+import { findAnalysis } from './viewer'
 
 /**
  * Asks which documents make way for new ones that have their names, of which there are so many; null when the person leaves. Where
@@ -74,8 +75,9 @@ export const withVersions = async (
   const unchanged = new Map<Source, string>()
   for (const source of sources) {
     const key = names.has(source.name) ? await keyOf(source) : ''
+    const doc = docs.find(one => one.key === key)
     // One that nothing was learnt of is learnt anew.
-    if (docs.find(one => one.key === key)?.resumo) unchanged.set(source, key)
+    if (doc && (await findAnalysis(base, doc)).resumo) unchanged.set(source, key)
   }
   const stays = new Set(unchanged.values())
   const newer = sources.filter(one => !unchanged.has(one)).map(({ name }) => name)
