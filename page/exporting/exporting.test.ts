@@ -60,6 +60,7 @@ test.each([
   ],
   ['Pôr `<script>` no fim. O resto fica.', 'Pôr `<script>` no fim. O resto fica.', []],
   ['<?php $a = ["x" => 2];', '<?php $a = ["x" => 2];', []],
+  ['<h1>Loja</h1>\n\nVeja <https://exemplo.com>', '<h1>Loja</h1>\n\nVeja <https://exemplo.com>', []],
   [memory('{"messages":[]}'), '', []],
   [memory(JSON.stringify({ messages: [], tags: Array(60).fill('a') })), '', Array(50).fill('a')],
 ])('a saved conversation is read from %j', (file, text, tags) => expect(readSaved(file)).toEqual({ text, tags }))

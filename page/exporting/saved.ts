@@ -33,10 +33,10 @@ const memoryOf = (page: string) => {
 
 /** Reads a saved conversation: an exported page by its memory, another page by its text, and any other text as it is. */
 export const readSaved = (file: string): Saved => {
-  // Notes may name a tag. Only a page begins with one.
-  if (!/^\s*<(!--|\?xml|[a-z!][^<>]*>)/i.test(file)) return { text: file, tags: [] }
   const saved = memoryOf(file)
   if (saved) return saved
+  // Notes may begin with a tag, or with an address in such brackets. Read as a page, they would lose all that looks like one.
+  if (!/^\s*(<!--.*?-->\s*)?<(\?xml|!doctype|html)\b/is.test(file)) return { text: file, tags: [] }
   const page = new DOMParser().parseFromString(file, 'text/html')
   for (const silent of page.querySelectorAll('script, style')) silent.remove()
   const said = [...page.querySelectorAll(':is(.bubble, .ai, .user):not(:is(.bubble, .ai, .user) *)')]
