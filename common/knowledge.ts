@@ -50,6 +50,8 @@ export interface KnowledgeDocument {
   /** The structured analysis, and the summary in prose; both Markdown. A large base tells them by `readAnalysis` alone. */
   md?: string
   resumo?: string
+  /** Whether there is a summary, also where a large base doesn't tell it. */
+  isLearnt: boolean
   /** Whether this person may remove it and rewrite its analysis. */
   canChange: boolean
 }

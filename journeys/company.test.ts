@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readSettings } from '../service/settings'
 import { startService } from '../service/start'
-import { newThread } from './conversation'
+import { dropFiles, newThread } from './conversation'
 import { ana, atTheEnd, bruno, newDevice, signUp, temporaryFolder } from './kit'
 
 const settings = readSettings({ VELMORA_DATA: temporaryFolder(), PORT: '0', OLLAMA_HOST: '127.0.0.1:1' })
@@ -18,11 +18,8 @@ test('a company’s administrator gives it a document and a tool server, and a c
   for (const name of ['Admin', 'Conhecimento', 'Novo projeto de conhecimento']) await press(name)
   await page.getByLabel('Nome do novo projeto:').getByRole('textbox').fill('Manuais')
   await press('Salvar')
-  await page.getByLabel('Adicionar arquivo').setInputFiles({
-    name: 'piscina.md',
-    mimeType: 'text/markdown',
-    buffer: Buffer.from('A água da piscina é aquecida somente aos sábados.'),
-  })
+  const [name, bytes] = ['piscina.md', Buffer.from('A água da piscina é aquecida somente aos sábados.')]
+  await page.getByLabel('Adicionar arquivo').setInputFiles({ name, mimeType: 'text/markdown', buffer: bytes })
   await press('Editar .md: piscina.md')
   await page.getByRole('textbox', { name: 'piscina.md' }).fill('A piscina abre **às dez**.')
   await press('Salvar')
@@ -46,6 +43,13 @@ test('a company’s administrator gives it a document and a tool server, and a c
   await signUp(colleague, service.url, bruno, 'COLEGA')
   expect(await colleague.getByRole('button', { name: 'Admin', exact: true }).count()).toBe(0)
   await newThread(colleague, 'Verão')
+  // The base has the document already, and nobody but its administrator may change that.
+  await dropFiles(colleague.locator('#filesContent'), [{ name, bytes }])
+  await colleague.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
+  await colleague.getByRole('radio', { name: /^Base do projeto/ }).check()
+  await colleague.getByRole('button', { name: 'Continuar' }).click()
+  await colleague.getByText('Documentos que já estavam na base, sem mudanças: 1.').waitFor()
+  await colleague.getByRole('button', { name: 'Analisar agora' }).waitFor()
   await colleague.locator('.right select').selectOption({ label: 'Manuais' })
   await colleague.getByRole('button', { name: 'piscina.md' }).click()
   await colleague.getByRole('dialog').getByText('A piscina abre às dez.').waitFor()

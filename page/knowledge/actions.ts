@@ -9,7 +9,7 @@ import { t } from '../kernel/language'
 import type { Thread } from '../threads/thread'
 import { analyse } from './analysis'
 import { type Base, loadBase, ownBase, staysHere } from './bases'
-import { forgetCards } from './card'
+import { drawsOn, forgetCards } from './card'
 import { askKnowledgeDest } from './destination'
 import { knowledgeDelete } from './device-graph'
 import { pageName, whyNotTaken } from './files'
@@ -38,12 +38,14 @@ export const takeDocuments = async (thread: Thread, ids: string[], files: File[]
   if (!documents.length) return ids
   const answer = await askPlace(thread, documents)
   if (!answer) return null
-  if (answer.place.scope === 'chat') return ids
-  for (const source of answer.sources) void analyse(thread, source, answer.place)
+  const { place, sources } = answer
+  if (place.scope === 'chat') return ids
+  for (const source of sources) void analyse(thread, source, place)
   const taken = new Set(documents.map(({ fid }) => fid))
-  const coming = new Set(answer.sources.map(({ fid }) => fid))
-  // The base has all other documents already, unchanged.
-  for (const fid of taken) if (!coming.has(fid)) changeFile(thread, fid, { analysisStatus: 'analyzed' })
+  const coming = new Set(sources.map(({ fid }) => fid))
+  // The base has all other documents already, unchanged. Where the thread doesn't draw on it, they can still be read for the chat.
+  const analysisStatus = place.scope === 'project' && !drawsOn(thread, place) ? 'stored' : 'analyzed'
+  for (const fid of taken) if (!coming.has(fid)) changeFile(thread, fid, { analysisStatus })
   return ids.filter(fid => !taken.has(fid))
 }
 

@@ -44,7 +44,7 @@ export const deviceStatus = async (threadId: number): Promise<KnowledgeStatus> =
     health: null,
     stats,
     meta: {
-      docs: docs.map(doc => ({ ...doc, key: '', canChange: false })),
+      docs: docs.map(doc => ({ ...doc, key: '', isLearnt: true, canChange: false })),
       nodes: nodes.length,
       edges: edges.length,
       updatedAt,

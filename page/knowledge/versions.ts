@@ -13,7 +13,6 @@ import { knownBase, loadBase, ownBase } from './bases'
 import { drawsOn } from './card'
 import { aboutDocument, documentRows } from './row'
 import type { Place, Source } from './source'
-import { findAnalysis } from './viewer'
 
 /**
  * Asks which documents make way for new ones that have their names, of which there are so many; null when the person leaves. Where
@@ -59,7 +58,7 @@ const keyOf = async ({ name, file }: Source) =>
 /**
  * Documents on their way into a base, each with the older one whose place it takes there: one question for all of them, and
  * none where their names are new. What the base has already is left out, unless the thread's answers don't draw on it and need
- * a card. Null when the person leaves without an answer.
+ * a card, which only whoever may change a document can have made. Null when the person leaves without an answer.
  */
 export const withVersions = async (
   thread: Thread | null,
@@ -72,22 +71,23 @@ export const withVersions = async (
   await loadBase(base)
   const docs = knownBase(base).status?.meta?.docs ?? []
   const names = new Set(docs.map(({ name }) => name))
-  const unchanged = new Map<Source, string>()
+  const unchanged = new Map<Source, KnowledgeDocument>()
   for (const source of sources) {
     const key = names.has(source.name) ? await keyOf(source) : ''
     const doc = docs.find(one => one.key === key)
-    // One that nothing was learnt of is learnt anew.
-    if (doc && (await findAnalysis(base, doc)).resumo) unchanged.set(source, key)
+    // One that nothing was learnt of is learnt anew, by whoever may change it.
+    if (doc && (doc.isLearnt || !doc.canChange)) unchanged.set(source, doc)
   }
   const stays = new Set(unchanged.values())
   const newer = sources.filter(one => !unchanged.has(one)).map(({ name }) => name)
-  const there = docs.filter(({ name, key, canChange }) => canChange && newer.includes(name) && !stays.has(key))
+  const there = docs.filter(one => one.canChange && newer.includes(one.name) && !stays.has(one))
   const replaced = there.length ? await askWhich(there, newer) : new Set<string>()
   if (!replaced) return null
   const isKnown = !thread || drawsOn(thread, base)
-  if (isKnown && stays.size) {
-    const n = stays.size
-    const again = [...unchanged].filter(([, key]) => docs.find(one => one.key === key)?.canChange)
+  const isLeftOut = ({ canChange }: KnowledgeDocument) => isKnown || !canChange
+  const n = [...stays].filter(isLeftOut).length
+  if (n) {
+    const again = [...unchanged].filter(([, doc]) => isKnown && doc.canChange)
     if (again.length) {
       // Other skills or another model may find more in them.
       coopToast(
@@ -99,7 +99,8 @@ export const withVersions = async (
     } else coopToast(t('Documentos que já estavam na base, sem mudanças: {n}.', { n }))
   }
   return sources.flatMap(source => {
-    if (unchanged.has(source)) return isKnown ? [] : source
+    const same = unchanged.get(source)
+    if (same) return isLeftOut(same) ? [] : source
     const old = there.find(({ name, key }) => name === source.name && replaced.delete(key))
     return old ? { ...source, replaces: [old.key] } : source
   })

@@ -83,20 +83,21 @@ export const statusOf = async (
   const { rows } = await store.execute(
     `with docs as (select * from knowledge_docs where ready and base = ?),
       light as (select sum(octet_length(md) + octet_length(resumo)) <= ${LIGHT} as yes from docs)
-      select key, name, size, added_by as addedBy, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo
-      from docs, light order by date, id`,
+      select key, name, size, added_by as addedBy, date, iif(yes, md, '') as md, iif(yes, resumo, '') as resumo,
+      resumo <> '' as learnt from docs, light order by date, id`,
     [base.id],
   )
   return {
     health,
     meta: {
-      docs: rows.map(({ key, name, size, addedBy, date, md, resumo }) => ({
+      docs: rows.map(({ key, name, size, addedBy, date, md, resumo, learnt }) => ({
         key,
         name,
         size,
         date: new Date(date).toISOString(),
         ...(md && { md }),
         ...(resumo && { resumo }),
+        isLearnt: !!learnt,
         canChange: mayChange({ addedBy }),
       })),
       nodes: health?.nodes ?? 0,
