@@ -1,5 +1,6 @@
 import type { AiMode } from '../../common/models'
 import { state } from '../kernel/state'
+import { normalizarLocalUrl } from '../models/local-server'
 import { aiModo } from '../models/modes'
 import { getCurrentModel, getCurrentProvider, modeloCatalogoValido } from '../models/providers'
 import { providerFor } from '../threads/kind'
@@ -45,7 +46,7 @@ export const fixRequest = (thread: Thread | null, work?: AiMode): ModelRequest =
     effort: effortWebSalvo(),
     tracker: thread ? thread.tracker === true : state.trackerEnabled,
     search: channel === 'cloud' && state.userFeatures.busca !== false,
-    localUrl: state.LOCAL_LLM_URL.replace(/\/+$/, ''),
+    localUrl: normalizarLocalUrl(state.LOCAL_LLM_URL),
     epoch: state.featuresEpoch,
   }
   // The account may have an AI of its own for code too. None takes the place of the person's own server.

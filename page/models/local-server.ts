@@ -16,7 +16,8 @@ const FRESH = 300_000
 export const normalizarLocalUrl = (url: string) => withScheme(url).replace(/\/+$/, '')
 
 const withScheme = (url: string) => {
-  const text = url.trim()
+  // Other programs ask for the same server's address with the "/v1" of its API.
+  const text = url.trim().replace(/\/v1\/*$/, '')
   return text && !/^https?:\/\//i.test(text) ? `http://${text}` : text
 }
 
@@ -73,12 +74,22 @@ interface Discovery {
 let running: Discovery | null = null
 let lastTry = { url: '', at: 0 }
 
-const ask = async (url: string, signal: AbortSignal) => {
-  const answer = await fetch(`${url}/api/tags`, { signal })
+const listAt = async (address: string, signal: AbortSignal) => {
+  const answer = await fetch(address, { signal })
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-  const { models } = (await answer.json()) ?? {}
-  if (!Array.isArray(models)) throw new Error('Catálogo local inválido.')
-  return catalogoModelIds(models.map(one => one?.name || one?.model))
+  const { models, data } = (await answer.json()) ?? {}
+  const list = models ?? data
+  if (!Array.isArray(list)) throw new Error('Catálogo local inválido.')
+  // Where a model has an id, its name may be one for people.
+  return catalogoModelIds(list.map(one => one?.id || one?.name || one?.model))
+}
+
+/** The models that a local server lists: Ollama in its own form, most others in OpenAI's. */
+export const listLocalModels = (url: string, signal: AbortSignal) => {
+  // Asked for at the same time, since a computer that is off takes seconds to be noticed.
+  const others = listAt(`${url}/v1/models`, signal)
+  others.catch(() => {})
+  return listAt(`${url}/api/tags`, signal).catch(() => others)
 }
 
 export const stopLocalDiscovery = () => {
@@ -106,7 +117,7 @@ export const refreshLocalLlmCatalog = async (
     running?.abort.abort()
     const abort = new AbortController()
     const late = setTimeout(() => abort.abort(), 5000)
-    const mine: Discovery = { url, abort, models: ask(url, abort.signal) }
+    const mine: Discovery = { url, abort, models: listLocalModels(url, abort.signal) }
     running = mine
     lastTry = { url, at: Date.now() }
     mine.models

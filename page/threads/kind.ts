@@ -4,6 +4,7 @@ import { redraw } from '../kernel/markup'
 import { coopToast } from '../kernel/notice'
 import { services } from '../kernel/services'
 import { accountState, state } from '../kernel/state'
+import { listLocalModels, normalizarLocalUrl } from '../models/local-server'
 import { cloudProviderId, getCurrentProvider, getProviderById, onCatalogo } from '../models/providers'
 import type { Provider } from '../models/settings'
 import { isWhole, type Listed } from './cards'
@@ -130,16 +131,12 @@ export const setThreadKind = (thread: Thread, kind: ThreadKind) => {
 }
 
 /** Whether the person's own model server answers. */
-export const checkLocalServerOnline = async (address = state.LOCAL_LLM_URL): Promise<boolean> => {
-  if (!address) return false
-  try {
-    const answer = await fetch(`${address.replace(/\/+$/, '')}/api/tags`, { signal: AbortSignal.timeout(4500) })
-    void answer.body?.cancel()
-    return answer.ok
-  } catch {
-    return false
-  }
-}
+export const checkLocalServerOnline = async () =>
+  !!state.LOCAL_LLM_URL &&
+  listLocalModels(normalizarLocalUrl(state.LOCAL_LLM_URL), AbortSignal.timeout(4500)).then(
+    () => true,
+    () => false,
+  )
 
 /** Why nothing of a Vault thread can be sent now, if so: the person's own server has to answer. */
 const whyBlocked = async () => {
