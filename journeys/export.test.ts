@@ -67,6 +67,7 @@ const addCards = () =>
               { mid: 'c', role: 'ai', inactive: true, content: 'Ideia retirada' },
               { mid: 'e', role: 'ai', content: 'Imagem gerada: um balão', genImageUrl: '/icon.svg' },
               { mid: 'd', role: 'user', isWorkspaceContext: true, content: 'Arquivo do disco' },
+              { mid: 'f', role: 'ai', greeting: true, content: 'Você é arquiteta' },
             )
             kv.put({ key, value: JSON.stringify({ ...thread, copy: 'outra' }) })
           }
@@ -105,7 +106,7 @@ test('a thread leaves as one page that opens from disk, with its pictures, code 
     expect(text).toContain(part)
   }
   // Nor behind what shows.
-  expect(await file.content()).not.toMatch(/Arquivo do disco|Texto do arquivo/)
+  expect(await file.content()).not.toMatch(/Arquivo do disco|Texto do arquivo|arquiteta/)
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
   expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])
   expect(await file.title()).toBe('Roteiro de Lisboa · Velmora')

@@ -45,8 +45,8 @@ const fileList = ({ attachments }: Thread) => {
 const overlay = () =>
   `<div class="vx-prev" id="vxPrev" hidden><div class="vx-prev-bar"><span>${t('Preview')}</span><button id="vxPrevFechar" type="button">${t('Fechar')}</button></div><iframe id="vxPrevFrame" title="Preview" sandbox="allow-scripts allow-modals allow-forms allow-popups"></iframe></div>`
 
-const isRemembered = ({ role, isHtml, isWorkspaceContext }: ChatMessage) =>
-  !isHtml && !isWorkspaceContext && !['system', 'mcp'].includes(role)
+const isRemembered = ({ role, isHtml, isWorkspaceContext, greeting }: ChatMessage) =>
+  !isHtml && !isWorkspaceContext && !greeting && !['system', 'mcp'].includes(role)
 
 /**
  * The conversation as data, for an import: no more of it than the page shows. The whole text of a file, or where it lies on this
