@@ -13,6 +13,8 @@ interface Limit {
 }
 
 const limits = new Map<string, Limit>()
+/** People can add APIs of their own with any number of models. */
+const MOST = 1000
 
 const limitOf = (api: string) => {
   const limit = limits.get(api)
@@ -24,6 +26,7 @@ const limitOf = (api: string) => {
 export const limit = (api: string, seconds: number) => {
   const now = Date.now()
   limits.set(api, { since: now, until: now + seconds * 1000, asked: limitOf(api)?.asked ?? now })
+  if (limits.size > MOST) limits.delete(limits.keys().next().value!)
 }
 
 /** Waits until an API takes requests again, or for `least` seconds, and tells beforehand for how many. */
