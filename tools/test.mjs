@@ -4,6 +4,12 @@ import { build, install } from './ready.mjs'
 
 if (!install({ checks: true })) process.exit(1)
 
+// Elsewhere, a journey that lacks a program says which.
+if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get'))
+  spawnSync('bash', ['tools/programs.sh'], { stdio: 'inherit' })
+// Without a language, the browser saves no file under a name with accents.
+process.env.LANG ||= 'C.UTF-8'
+
 let passed = 0
 let failed = 0
 
