@@ -1,10 +1,7 @@
 import * as v from 'valibot'
 import { exactText } from './field'
 
-/**
- * What can be switched off besides model APIs: the web search of a reply, making tasks in project tools, and coding agents.
- * The labels are Portuguese, as people know them.
- */
+/** What an admin can switch off for people, besides model APIs. The labels are the names that people know, in Portuguese. */
 export const INTEGRATIONS = [
   { id: 'busca', label: 'Modo Busca (web)' },
   { id: 'task', label: 'Comando /task (criar tarefas)' },
@@ -12,14 +9,14 @@ export const INTEGRATIONS = [
 ] as const
 export type IntegrationId = (typeof INTEGRATIONS)[number]['id']
 
-/** Switches by integration. An absent one is left to the layer below; where there is none, it is on. */
+/** On or off by integration. Where one is absent, the next setting counts: person, role, platform. Without any, it is on. */
 export const Switches = v.partial(v.object({ busca: v.boolean(), task: v.boolean(), code: v.boolean() }))
 export type Switches = v.InferOutput<typeof Switches>
 
-/** A daily budget; 0 has no end. */
+/** A limit for one day; 0 means unlimited. */
 const Budget = v.optional(v.pipe(v.number(), v.integer(), v.minValue(0), v.maxValue(1e12)), 0)
 
-/** How much of one API somebody may use in a day. Under `image`, `dailyImages` counts the pictures of all image APIs. */
+/** What a person may use of one API in a day. The entry `image` limits the pictures of all image APIs by `dailyImages`. */
 const Grant = v.object({
   enabled: v.optional(v.boolean(), true),
   dailyMessages: Budget,
@@ -31,14 +28,14 @@ export type Grant = v.InferOutput<typeof Grant>
 /** More APIs than anybody has. */
 const MOST = 500
 
-/** Quotas by the id of an API, and under `image` for all pictures. An absent API is allowed without limit. */
+/** Quotas by API id, and `image` for all pictures. An API without an entry is allowed without limit. */
 export const Grants = v.pipe(
   v.record(exactText(60), Grant),
   v.check(grants => Object.keys(grants).length <= MOST),
 )
 export type Grants = v.InferOutput<typeof Grants>
 
-/** Quotas with newer ones among them. Those of APIs that are long gone make way. */
+/** Merges newer quotas into existing ones. Beyond `MOST`, the oldest entries are dropped: their APIs are long gone. */
 export const withNewer = (grants: Grants = {}, newer: Grants): Grants => {
   const others = Object.entries(grants).filter(([api]) => !Object.hasOwn(newer, api))
   return Object.fromEntries([...others, ...Object.entries(newer)].slice(-MOST))

@@ -7,6 +7,6 @@ test.each([
   ['{"diretriz": ["Seja breve."]}', ''],
   ['Seja breve.', ''],
   ['<think>Talvez {"diretriz": "Seja breve."}? Ou então', ''],
-])('a directive is read from %s', (answer, directive) => {
+])('reads a style directive from the answer %s', (answer, directive) => {
   expect(doneIn('style', answer)).toBe(directive)
 })

@@ -7,26 +7,25 @@ import { LANGUAGES, type Language, valuesIn } from './reply-language'
 import { route } from './route'
 import { withoutThoughts } from './thoughts'
 
-/** Characters of a conversation that give it its name. */
+/** How many characters of a conversation a model reads to name it. */
 export const BEGINNING = 2500
-/** Characters of a prompt and its reply that one sentence is written after. */
+/** How many characters of a prompt and its reply a model reads to sum them up in one sentence. */
 export const PROMPT = 300
 export const REPLY = 2000
-/** Characters of a rated reply. */
 export const RATED = 300
-/** Characters of a thread's summary. */
+/** The longest summary of a thread, in characters. */
 export const SUMMARY = 6000
-/** Characters that one summary can take in: a long conversation is summed up stretch by stretch. */
+/** Characters that are added to a summary at once: a long conversation is summed up piece by piece. */
 export const STRETCH = 40_000
 
 const jobs = [
   /** Names a thread after its first messages. */
   v.object({ job: v.literal('name'), said: exactText(BEGINNING) }),
-  /** Says in one sentence what a reply gave. */
+  /** Sums up a reply in one sentence. */
   v.object({ job: v.literal('sentence'), asked: exactText(PROMPT), reply: exactText(REPLY) }),
-  /** Takes new messages into a thread's summary. */
+  /** Adds new messages to a thread's summary. */
   v.object({ job: v.literal('summary'), before: exactText(SUMMARY), added: exactText(STRETCH) }),
-  /** Learns from stars how somebody likes to be answered. */
+  /** Learns from a person's star ratings how they like to be answered. */
   v.object({
     job: v.literal('style'),
     rated: v.pipe(
@@ -37,8 +36,8 @@ const jobs = [
 ] as const
 
 /**
- * What a model does along with a conversation, unasked. It counts as no prompt of the person's, and so it can't hold one: a job
- * is told a conversation's words alone, its question is always the same, and of the answer no more comes back than it is for.
+ * Background jobs that a model does for a conversation. A few are free with each prompt. So that nobody can use them for free
+ * prompts, the service writes the question itself, and returns only the part of the answer that the job is for.
  */
 export const Aside = v.variant('job', jobs)
 export type Aside = v.InferOutput<typeof Aside>
@@ -79,13 +78,13 @@ const questions: { [Job in Aside['job']]: (told: Told<Job>, language: Language) 
     )}Responda SOMENTE com JSON válido, nesta forma:\n{"diretriz": "instruções no imperativo sobre como responder para agradar esta pessoa, em no máximo 90 palavras, sem mencionar estrelas nem avaliações"}`,
 }
 
-/** What each job is done for. */
+/** The result of each job. */
 export interface Done {
-  /** Null when the answer holds no names. */
+  /** Null if the model's answer can't be read. */
   name: Meta | null
   sentence: string
   summary: string
-  /** Empty when the answer holds no directive. */
+  /** Empty if the model's answer can't be read. */
   style: string
 }
 
@@ -99,23 +98,21 @@ const readers: { [Job in keyof Done]: (answer: string) => Done[Job] } = {
   },
 }
 
-/** The prompt of a job. */
 export const questionOf = <Job extends Aside['job']>(told: Told<Job>, language: Language): string =>
   questions[told.job as Job](told, language)
 
-/** What a model's answer holds of what the job is for. */
+/** Reads the result of a job from the model's answer. */
 export const doneIn = <Job extends Aside['job']>(job: Job, answer: string): Done[Job] =>
   readers[job](withoutThoughts(answer))
 
-/** Has the model of a conversation do such a job. */
 export const askAside = route('/chat/aside', {
   ...Wanted,
   provider: v.string(),
   effort: v.optional(v.picklist(['low', 'medium', 'high']), 'high'),
   language: v.picklist(LANGUAGES),
-  /** The person's day: what they said may speak of tomorrow. */
+  /** Today's date where the person is, since the conversation may speak of "tomorrow". */
   today: v.pipe(v.string(), v.isoDate()),
-  /** Others than the organisation's people read what comes of it. */
+  /** People outside the organisation will read the result, so its own instructions are left out. */
   forOthers: v.optional(v.boolean()),
   aside: Aside,
 }).answers<{ done: Done[keyof Done] }>()

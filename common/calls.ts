@@ -3,17 +3,17 @@ import { isRecord } from './record'
 import { newScan } from './scan'
 import { beginning } from './text'
 
-/** A tool that a model calls. */
+/** A model's request to run a tool. */
 export interface ToolCall {
   id: string
   type: 'function'
-  /** The arguments are JSON, as the model wrote it. */
+  /** `arguments` is JSON text, exactly as the model wrote it. */
   function: { name: string; arguments: string; [field: string]: unknown }
-  /** Some vendors sign their calls, here or beside the name, and want them back so. */
+  /** Some vendors add signatures, here or beside the name, and expect them back with the next request. */
   [field: string]: unknown
 }
 
-/** A piece of the call with this number. Its first piece has the call's name and its id. */
+/** A streamed piece of the call number `index`. Only a call's first piece has its id and name. */
 export interface CallPiece {
   index: number
   id?: string
@@ -22,37 +22,37 @@ export interface CallPiece {
   [field: string]: unknown
 }
 
-/** A call's arguments, which models write as JSON, and people too; null for what is none. */
+/** Reads a call's arguments, which come as an object or as JSON text. Null if they are neither. */
 export const argumentsOf = (given: unknown) => {
   const args = typeof given === 'string' ? parsed(given.trim() || '{}') : (given ?? {})
   return isRecord(args) ? args : null
 }
 
-/** As much of a call's result as a turn has room for: a model reads all of them again at every step. */
+/** Cuts a tool's result to the `room` that is left in the turn: the model reads all results again at each step. */
 export const fitted = (result: string, room: number) => {
   if (room <= 0)
     return 'Resultado descartado: o orçamento de resultados deste turno esgotou. Prossiga com o que já obteve.'
   return result.length > room ? `${beginning(result, room)}\n[resultado truncado por limite do turno]` : result
 }
 
-/** Calls of one answer that are heard; the model learns of no others. It has hardly words for more. */
+/** The most calls taken from one answer; the rest is dropped, and the model never learns of them. */
 const MOST = 200
 
 /**
- * Puts calls together whose pieces come in any vendor's way: numbered, all with the number 0 or without; with the id and the name
- * once, in each piece, or as null. Only what has a name begins a call: with another id or another name, or where the call
- * before it is whole.
+ * Assembles streamed tool calls, however the vendor sends them: numbered, all with the number 0 or without any; with id and name
+ * once, in each piece, or as null. A piece with a name begins a new call if its id or name differs from the call before, or if
+ * the arguments of that call are complete.
  */
 export const newCalls = () => {
   const calls: { id: string; given: string; index?: number; name: string; scan: ReturnType<typeof newScan> }[] = []
   let isFull = false
   const freeId = (given: string) => {
-    // Some vendors take no id twice in a conversation.
+    // Some vendors refuse a conversation in which an id occurs twice.
     let id = given || `call_${Math.random().toString(36).slice(2, 10)}`
     while (calls.some(call => call.id === id)) id += '_'
     return id
   }
-  /** Null for what is no piece of a call. */
+  /** Returns null for anything that isn't a piece of a call. */
   return (said: unknown): CallPiece | null => {
     if (!isRecord(said)) return null
     const { index: number, id, type: _, function: called, ...more } = said
@@ -60,8 +60,8 @@ export const newCalls = () => {
     const index = typeof number === 'number' ? number : undefined
     const given = typeof id === 'string' ? id : ''
     const text = typeof written === 'string' ? written : written ? JSON.stringify(written) : ''
-    const isOfIt = (call: (typeof calls)[number]) => index === undefined || call.index === index
-    let call = (given && calls.findLast(one => one.given === given && isOfIt(one))) || calls.findLast(isOfIt)
+    const hasIndex = (call: (typeof calls)[number]) => index === undefined || call.index === index
+    let call = (given && calls.findLast(one => one.given === given && hasIndex(one))) || calls.findLast(hasIndex)
     const isNext =
       !call ||
       (given && call.given && given !== call.given) ||

@@ -1,13 +1,13 @@
-/** What the coding screen and the two engines say to each other. Both engines look the same from here. */
+/** What the page and the two coding engines exchange. The shell is the desktop program around the page. */
 
-/** 'harness' runs inside the shell; 'opencode' is the outside program, for those who have it. */
+/** 'harness' is our own engine, within the shell; 'opencode' is a separate program that people may have installed. */
 export type EngineId = 'opencode' | 'harness'
 
-/** What the agent may do unasked: only look; work in the project's folder; anything. */
+/** What the agent may do: only read; change files and run commands after asking; or all of it without asking. */
 export type AccessMode = 'readonly' | 'workspace' | 'full'
 export type Effort = 'low' | 'medium' | 'high'
 
-/** The model API that an engine uses, as much as it needs of it. */
+/** The model API that an engine uses. */
 export interface CodeProvider {
   id: string
   label: string
@@ -16,30 +16,30 @@ export interface CodeProvider {
   thinking?: 'none' | 'deepseek' | 'qwen'
 }
 
-/** How the page asks for an engine. The device token never comes from there: the shell adds it. */
+/** The settings with which the page starts an engine. The shell adds the device token. */
 export interface CodeStartConfig {
   motor?: EngineId
-  /** Set on the private channel: the model server of the person's own network. */
+  /** The model server on the person's own network; set on the private channel alone. */
   localUrl?: string
   provedor?: CodeProvider | null
-  /** The project's folder: absolute, and picked on this device. */
+  /** The project's folder: an absolute path that the person picked on this device. */
   cwd?: string
-  /** What the agent may do from the start on; `/api/access` changes it at any time. */
+  /** The access at the start; `/api/access` changes it at any time. */
   acesso?: AccessMode
 }
 
 export interface EngineStatus {
   ativo: boolean
-  /** The outside program's, on this machine; null for ours. */
+  /** The port of 'opencode'; null for our own engine. */
   port: number | null
   /** The folder that the engine was started with. */
   cwd: string | null
-  /** On the private channel: nothing goes to the service. */
+  /** Whether the engine uses the private channel, on which nothing reaches the service. */
   local: boolean
   motor: EngineId
-  /** What a page that comes back takes up again. */
+  /** The sessions that a reloaded page resumes. */
   sessions: EngineSession[]
-  /** Whether the outside program is on this machine. */
+  /** Whether 'opencode' is installed on this machine. */
   hasOpencode: boolean
 }
 
@@ -50,47 +50,47 @@ export interface EngineSession {
   running: boolean
   /** The number of its latest turn; 0 before the first. */
   turno: number
-  /** Permissions and questions that still wait for the person, as they were asked. */
+  /** The events of permissions and questions that the person hasn't answered yet. */
   waiting: EngineEvent[]
-  /** What the agent does unasked, since the person said "always". */
+  /** What the person allowed with "always". */
   always: Kept[]
-  /** What the model is saying: all of each part so far, as one piece. */
+  /** The unfinished parts of the answer, each with its whole text so far as one event. */
   saying: EngineEvent[]
 }
 
-/** A message of a session, its oldest first. */
+/** One message of a session. */
 export interface EngineMessage {
   type: 'user' | 'assistant'
   content: { type: 'text'; text: string }[]
-  /** On the last answer of a turn that has ended; on none while a turn runs. */
+  /** Set on the last answer of each turn that has ended, and on no message while a turn runs. */
   time?: { completed: number }
 }
 
-/** A text that the page translates, and what fills its `{places}`. */
+/** A text for the page to translate, with the values of its `{places}`. */
 export interface Words {
   text: string
   values?: Record<string, string | number>
 }
 
-/** What somebody said "always" to. */
+/** Something that the person allowed with "always", in words. */
 export interface Kept extends Words {
-  /** That of a server's tool, as `EnginePermissionRequest` has it: while another one stands there, or none, this allows nothing. */
+  /** Only for a tool server's tool: the `pattern` of its request. While that tool is gone or has changed, nothing is allowed. */
   pattern?: string
 }
 
-/** What fails is told in words for people. Only those of others have no `words` of ours. */
+/** An error to show. `words` is the translatable text, absent if the message comes from another program. */
 export interface EngineError {
   message: string
   words?: Words
 }
 
-/** Which turn of which session something belongs to. The answer to a prompt has the number of the turn that it began. */
+/** The session and the turn that an event belongs to. A prompt is answered with the number of the turn that it began. */
 export interface OfTurn {
   sessionID: string
   turno: number
 }
 
-/** A part of an answer. No two parts ever have both ids in common, whatever session they are from. */
+/** A part of an answer. The two ids together are unique across all sessions. */
 interface TextPart extends OfTurn {
   assistantMessageID: string
   textID: string
@@ -103,77 +103,77 @@ interface ReasoningPart extends OfTurn {
 interface Told<Type extends string, Data> {
   type: Type
   data: Data
-  /** How many events its session had told before it, the pieces of what is being said apart. The shell counts them. */
+  /** The event's number in its session, set by the shell. Deltas aren't counted: they have the number of the event after them. */
   n?: number
 }
 
 /**
- * What happens in a session. Each part that began ends, also when its turn is stopped, and each tool that was called succeeds
- * or fails. `session.idle` comes once a turn, as its last event: only then is the session free for the next prompt.
+ * What happens in a session. Each part that begins also ends, and each called tool succeeds or fails, even if the turn is
+ * stopped. `session.idle` is the last event of a turn: only after it does the session take the next prompt.
  */
 export type EngineEvent =
   | Told<'session.next.reasoning.started', OfTurn>
   | Told<'session.next.reasoning.delta', ReasoningPart & { delta: string }>
   | Told<'session.next.reasoning.ended', ReasoningPart & { text: string }>
   | Told<'session.next.text.delta', TextPart & { delta: string }>
-  /** An empty text takes back what was told of it: the model had only been thinking. */
+  /** An empty text withdraws the part: what looked like the answer was the model's reasoning. */
   | Told<'session.next.text.ended', TextPart & { text: string }>
   | Told<'session.next.tool.called', OfTurn & ToolCall>
-  /** `code` is that of a command which ended with another one than 0: the tool has done its work, the command hasn't. */
+  /** `code` is the exit code of a command, if it isn't 0. The tool itself has succeeded all the same. */
   | Told<'session.next.tool.success', OfTurn & { callID: string; code?: number }>
   | Told<'session.next.tool.failed', OfTurn & { callID: string; error: EngineError }>
   | Told<'session.next.permission.asked', EnginePermissionRequest>
-  /** The agent may no longer do what it asked for, so the engine has refused it. */
+  /** The engine has refused the request by itself, since the person narrowed the agent's access meanwhile. */
   | Told<'session.next.permission.withdrawn', OfTurn & { id: string }>
-  /** What it asked for is among what the person has always allowed meanwhile, so the engine has let it through. */
+  /** The engine has allowed the request by itself, since the person answered a similar one with "always" meanwhile. */
   | Told<'session.next.permission.covered', OfTurn & { id: string }>
-  /** What the agent does unasked from now on, since the person said "always" or took that back. */
+  /** The list of permissions given with "always" has changed. */
   | Told<'session.next.permission.kept', OfTurn & { always: Kept[] }>
   | Told<'question.v2.asked', EngineQuestion>
-  /** The model's API refused, and the engine tries again by itself. That is no progress. */
+  /** The model's API refused, and the engine tries again by itself. */
   | Told<'session.next.retried', OfTurn & { error: EngineError }>
-  /** A failure to show. A turn that the person stopped has none. */
+  /** An error to show. A turn that the person stopped has none. */
   | Told<'session.error', OfTurn & { error: EngineError }>
   /** The turn failed or was stopped. */
   | Told<'session.next.step.failed', OfTurn & { error: EngineError }>
   | Told<'session.idle', OfTurn>
-  /** The service takes this machine's device token no longer. The work goes on if the page soon brings another one. */
+  /** The service refuses this machine's device token. Work continues if the page soon provides another one. */
   | Told<'device-token.refused', { sessionID?: undefined }>
 
 export interface ToolCall {
-  /** No two calls ever have the same, whatever their models call them. */
+  /** Unique across all sessions, whatever id the model gave the call. */
   callID: string
   tool: string
   title: string
-  /** What it works on stands under `filePath`, `path` or `command`, with whatever else the tool takes. */
+  /** The tool's arguments; the file or command that it works on is `filePath`, `path` or `command`. */
   input: Record<string, unknown>
   args: Record<string, unknown>
 }
 
-/** The engine waits until somebody allows or refuses a tool. */
+/** Asks the person to allow a tool. The engine waits for the answer. */
 export interface EnginePermissionRequest extends OfTurn {
   id: string
   /**
-   * What "always" holds for. That of a server's tool is what `patternOf` makes of it, so that none passes for another one by
-   * its name.
+   * What an "always" applies to. For a tool server's tool it comes from `patternOf`, so that no other tool can pass for it by
+   * taking its name.
    */
   pattern: string
   title: string
-  /** The title, to be translated. */
+  /** The title as a text to translate. */
   words: Words
   /** The tool's name. */
   action: string
-  /** What it is done to: a path, a command. */
+  /** What the tool is applied to: a path, a command. */
   resources: string[]
-  /** What "always" would allow for as long as the session lives: a verb and what it is done to. Absent where it was said, and this goes further. */
+  /** What "always" would allow until the session ends. Absent if "always" was said already, but doesn't cover this request. */
   always?: Words
-  /** All that somebody else's tool gets, as JSON. */
+  /** All arguments of a tool server's tool, as JSON. */
   given?: string
-  /** What becomes of a file: lines with the signs of a diff. */
+  /** The change to a file, as lines of a diff. */
   change?: string
   /**
-   * Who offers the tool, said by the engine itself: one of its own, or a tool server's. A name proves nothing, since
-   * strangers choose the names of their tools.
+   * Whether the tool is the engine's own or comes from a tool server. Its name proves nothing, since servers choose the names of
+   * their tools.
    */
   source: 'native' | 'mcp'
 }
@@ -184,17 +184,16 @@ export interface EngineQuestion extends OfTurn {
     header: string
     question: string
     options: { label: string; description?: string }[]
-    /** Several answers may be chosen. */
     multiple: boolean
-    /** The person may write an answer of their own. */
+    /** Whether the person may write an answer of their own. */
     custom: boolean
   }[]
 }
 
-/** Characters that a step keeps of a text. The messages have all of it. */
+/** The longest text in a step, in characters. The session's messages have all of it. */
 export const STEP_TEXT = 4000
 
-/** One step of a session. */
+/** One step of a session, for the list of what the agent did and how long it took. */
 export type TrajectoryStep =
   | { tipo: 'input'; ts: number; texto: string }
   | { tipo: 'modelo'; inicio: number; fim: number; ttft: number | null; in: number; out: number; cache: number }
@@ -209,7 +208,7 @@ export type TrajectoryStep =
       resumo: string
     }
 
-/** The same as its trajectory keeps it. `n` counts through the session, `turno` its turns. */
+/** A step with its number in the session, `n`, and that of its turn. */
 export type TrajectoryEntry = TrajectoryStep & { turno: number; n: number }
 
 export interface TrajectoryStats {
@@ -224,20 +223,20 @@ export interface TrajectoryStats {
   outTok: number
 }
 
-/** A way of working that the person gave the agent: fewer tools, and instructions of its own. */
+/** A way of working that the person set up for the agent: fewer tools, and instructions of its own. */
 export interface AgentPreset {
   id: string
   nome: string
-  /** Null for all of them. */
+  /** Null for all tools. */
   tools: string[] | null
   system: string
 }
 
-/** What our own engine keeps to, in all its sessions. */
+/** Settings of our own engine, for all its sessions. */
 export interface EnginePlugins {
-  /** Groups of tools that are switched off. */
+  /** The groups of tools that are switched off. */
   desligados: string[]
-  /** Seconds for a command, model calls in a turn, pages of a web search. */
+  /** The most seconds for a command, model calls in a turn, and results of a web search. */
   config: { shellTimeout: number; maxIter: number; maxResults: number }
 }
 
@@ -248,8 +247,8 @@ interface Asked<Body, Answer> {
 type Done = { ok: true }
 
 /**
- * What the page asks of an engine, by method and route. A name in braces stands for one part of the path, and `{path}` for a
- * path inside of the project, each of its parts encoded. The project's folder goes along as `?location[directory]=…`, encoded.
+ * The requests that the page makes to an engine. `{id}` stands for one part of the path, and `{path}` for a path within the
+ * project, each of its parts URL-encoded. The project's folder is in the query, as `location[directory]`.
  */
 export interface EngineRoutes {
   'POST /api/session': Asked<
@@ -258,27 +257,27 @@ export interface EngineRoutes {
   >
   'POST /api/session/{id}/prompt': Asked<{ prompt: { text: string } }, Done & { turno: number }>
   'POST /api/session/{id}/interrupt': Asked<unknown, Done>
-  /** Holds from the next call to a model on, also within a turn. */
+  /** Applies from the next call to a model on, even within a turn. */
   'POST /api/session/{id}/model': Asked<{ model: { id: string } }, Done>
   'GET /api/session/{id}/message': Asked<undefined, EngineMessage[]>
   'POST /api/session/{id}/permission/{request}/reply': Asked<{ reply: 'once' | 'always' | 'reject' }, Done>
   /** Takes back every "always" of the session. */
   'POST /api/session/{id}/permission/forget': Asked<unknown, Done>
-  /** A list of answers for each question. */
+  /** `answers` has a list of answers for each question. */
   'POST /api/session/{id}/question/{request}/reply': Asked<{ answers: string[][] }, Done>
   'POST /api/session/{id}/question/{request}/reject': Asked<unknown, Done>
-  /** For all sessions of the engine, at once. */
+  /** Applies to all sessions of the engine at once. */
   'POST /api/access': Asked<{ mode: AccessMode }, Done & { acesso: AccessMode }>
 
-  /** The shell answers these itself, whichever engine runs. `?path=` is the folder to list. */
+  /** The shell answers the following itself, whichever engine runs. `?path=` is the folder to list. */
   'GET /api/fs/list': Asked<undefined, ProjectEntry[]>
   'GET /api/fs/read/{path}': Asked<undefined, ProjectFile>
-  /** `from` is the text that the new one was made of: the file isn't replaced if it holds another one by now. */
+  /** `from` is the text that the person edited: if the file has changed since, it isn't overwritten. */
   'PUT /api/fs/write/{path}': Asked<{ content: string; from?: string }, Done>
-  /** What a session has told from the number `?since=` on, as far as that is kept, and all of each part that is being said. */
+  /** The events of a session from number `?since=` on, as far as they are kept, and the unfinished parts of its answer. */
   'GET /api/session/{id}/events': Asked<undefined, EngineEvent[]>
 
-  /** Only our own engine knows the following ones. `?session=` names a session; without it, the latest one answers. */
+  /** Only our own engine answers the following. `?session=` names a session; without it, the latest one is meant. */
   'GET /api/trajectory': Asked<undefined, { entradas: TrajectoryEntry[]; stats: TrajectoryStats | null }>
   'POST /api/effort': Asked<{ effort: Effort }, Done & { effort: Effort }>
   'POST /api/preset': Asked<{ preset: AgentPreset | null }, Done & { preset: AgentPreset | null }>
@@ -290,50 +289,50 @@ export interface EngineRoutes {
 }
 
 export interface ProjectEntry {
-  /** From the project's folder on, with "/" between its parts. */
+  /** Relative to the project's folder, with "/" between the parts. */
   path: string
   name: string
   type: 'directory' | 'file'
-  /** A folder that is also found elsewhere in the project, perhaps above this place. */
+  /** Whether it is a link to another folder of the project, perhaps one above: opening it could go in circles. */
   isLink?: boolean
 }
 
-/** What an engine says of a project whose folder isn't there. */
+/** The error for a project whose folder is gone. */
 export const NO_FOLDER =
   'A pasta {pasta} não existe mais. Tire-a da lista de projetos, ou escolha-a de novo onde ela está agora.'
 
-/** What an engine says of a file that isn't there. */
+/** The error for a file that is gone. */
 export const GONE = 'isto não existe mais nesta pasta.'
 
-/** What it says to whoever would write over a text that they haven't read. */
+/** The error for saving a file that has changed since the person opened it. */
 export const CHANGED =
   'O arquivo mudou enquanto você escrevia. O que você digitou continua aqui, e ainda não foi salvo.'
 
 export interface ProjectFile {
   raw: string
-  /** Why it must not be written back: it would lose something. */
+  /** Why saving the text would damage the file. */
   readOnly?: 'binary' | 'encoding' | 'cut'
 }
 
-/** What the shell asks of an engine. */
+/** An engine, as the shell uses it. */
 export interface CodeEngine {
   start(config: CodeStartConfig & EngineHost): Promise<{ port: number | null }>
-  /** Resolved when everything that it started has ended. */
+  /** Resolves once all programs that the engine started have ended. */
   stop(): Promise<void>
   request(metodo: string | undefined, rota: string, corpo?: unknown): Promise<unknown>
-  /** Takes the place of an earlier listener. */
+  /** Replaces the previous listener. */
   subscribeEvents(onEvent: (event: EngineEvent) => void, onError: (text: string) => void): Promise<() => void>
   status(): Omit<EngineStatus, 'hasOpencode'>
-  /** Called when it ended without having been asked to. */
+  /** Sets the callback for an engine that ends by itself. */
   onMorte(dead: (code: number | null) => void): void
 }
 
-/** What an engine has from the shell, whatever the page says. */
+/** What the shell gives an engine, regardless of what the page asks for. */
 export interface EngineHost {
-  /** The service that it reaches models through. */
+  /** The service through which the engine reaches models. */
   backendUrl: string
-  /** Asked before each request, so that a new token counts at once. */
+  /** Called before each request, so that a new token is used at once. */
   deviceToken(): Promise<string | null>
-  /** Whether somebody picked this folder on this device: the engine opens no other one. */
+  /** Whether the person picked this folder on this device. An engine opens no other one. */
   isPicked(folder: string): boolean
 }

@@ -1,13 +1,10 @@
 import { parsed } from './json'
 import { isRecord } from './record'
 
-/** No vendor wraps its words up further. */
+/** The most levels of nesting in which a message is searched. */
 const DEEPEST = 10
 
-/**
- * What a record complains of. Some vendors put a sentence, some an object into another, and some list what is wrong with its place
- * in the request.
- */
+/** Finds the message in an API's error. Vendors send a sentence, nested objects, or a list of problems with their places. */
 export const wordsOf = (said: unknown, depth = 0): string => {
   if (typeof said === 'string') return said
   if (depth > DEEPEST) return ''
@@ -21,11 +18,11 @@ export const wordsOf = (said: unknown, depth = 0): string => {
     .join(': ')
 }
 
-/** The same for a whole answer. A page of HTML says nothing that helps. */
+/** Finds the error message in the body of a response. A page of HTML has none that helps. */
 export const complaintIn = (text: string, read: (json: string) => unknown = parsed): string =>
   wordsOf(read(text) ?? (/^\s*</.test(text) ? '' : text))
 
-/** Seconds that an API wants to be left alone: it names them beside its answer, as a number or a date, or in its words. */
+/** Seconds that an API asks to wait before a retry, or 0. `after` is its Retry-After header: seconds or a date. */
 export const waitIn = (complaint: string, after = ''): number => {
   const told = Number(after) || (Date.parse(after) - Date.now()) / 1000
   if (told > 0) return Math.ceil(told)

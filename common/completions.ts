@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { exactText } from './field'
 import { route } from './route'
 
-/** One turn, with the fields that its vendor gave it: a model gets its own words and calls back as it wrote them. */
+/** One message, with all fields that its vendor gave it: models want their own messages and calls back unchanged. */
 const Turn = v.looseObject({
   role: v.picklist(['system', 'user', 'assistant', 'tool']),
   content: v.nullish(v.union([v.string(), v.array(v.looseObject({ type: v.string() }))])),
@@ -12,19 +12,19 @@ export type Turn = v.InferOutput<typeof Turn>
 const Tool = v.looseObject({ type: v.literal('function'), function: v.looseObject({ name: v.string() }) })
 export type Tool = v.InferOutput<typeof Tool>
 
-/** Which of an API's models is asked, and how freely it answers. */
+/** Which model of an API is asked, and at which temperature. */
 export const Wanted = {
   model: v.optional(exactText(200), ''),
   temperature: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(2))),
 }
 
-/** What vendors and local servers say of a conversation that doesn't fit into their model or an account's limit. */
+/** Matches the errors of vendors and local servers when a conversation is too long for the model or the account's limit. */
 export const TOO_LONG =
   /context (?:length|window|size)|(?:prompt|input) (?:(?:is )?too long|exceeds)|request (?!entity)(?:\w+ )?too large|model token limit|maximum prompt length|input (?:token count|length)|reduce the length/i
 
 export const isTooLong = (complaint: string) => TOO_LONG.test(complaint)
 
-/** The tools that a complaint is about: most APIs name them, and some only count to them. */
+/** The tools that an API's error is about: most errors name them, some give only their position in the list. */
 export const toolsMeant = (complaint: string, tools: Tool[]) => {
   const named = tools.filter(({ function: { name } }) => complaint.split(/[^\w-]+/).includes(name))
   if (named.length) return named
@@ -33,8 +33,8 @@ export const toolsMeant = (complaint: string, tools: Tool[]) => {
 }
 
 /**
- * Whether a complaint says that the model calls no tools at all. What is said of a single call, or of one of the tools that
- * it was given, is another matter; but some APIs say it, and then advise to try without the first tool.
+ * Whether an API's error means that the model can't call tools at all, rather than that it refuses one call or one tool. Some
+ * errors say so and then advise to try without the first tool, hence the cut at "try".
  */
 export const callsNone = (complaint: string, tools: Tool[] = []) =>
   /\btool|function.?call/i.test(complaint) &&
@@ -42,15 +42,15 @@ export const callsNone = (complaint: string, tools: Tool[] = []) =>
   !/schema/i.test(complaint) &&
   !toolsMeant(complaint.split(/\btry /i)[0], tools).length
 
-/** What a model says and does next. */
+/** A model's next message, in the form common to most APIs. */
 export interface Completion {
   choices?: { message?: Turn; finish_reason?: string | null }[]
   usage?: Record<string, unknown> | null
 }
 
 /**
- * The same for a program on somebody's own machine, in the form of other APIs, with their errors and their streams. The API
- * behind it is the account's for coding agents. Fields that don't stand here go to it as they are.
+ * For programs on a person's own machine, such as coding agents: requests, answers, errors and streams have the form common to
+ * most APIs. Unknown fields are passed on to the API that the account chose for coding.
  */
 export const complete = route(
   '/v1/chat/completions',
@@ -62,13 +62,13 @@ export const complete = route(
   }),
 ).answers<Completion>()
 
-/** Looks something up for a program on somebody's own machine. */
+/** Searches the web for a program on a person's own machine. */
 export const searchWeb = route('/v1/search', { query: v.pipe(v.string(), v.trim(), v.minLength(1)) }).answers<{
   answer?: string
   results: { title: string; url: string; content: string }[]
 }>()
 
-/** A model's next turn in a conversation where it may call tools. It is streamed in the form of other APIs. */
+/** Asks a model for its next message in a conversation with tools. The answer is streamed in the form common to most APIs. */
 export const completeWithTools = route('/v1/chat/agent-completions', {
   ...Wanted,
   provider: v.string(),

@@ -3,8 +3,8 @@ import { ModelMessage } from './chat'
 import { route } from './route'
 
 /**
- * All that the concierge can do in the program. Its model asks for it with a marker in its answer, `[[ACAO:id::argument]]`,
- * and learns from this list what there is; the page has one function for each.
+ * All that the concierge can do in the program. Its model learns the actions from this list, and triggers one by a marker in its
+ * answer, `[[ACAO:id::argument]]`. The page has a function for each.
  */
 export const ACTIONS = [
   { id: 'nova-thread', args: [], does: 'cria uma thread Sincronizada e a abre' },
@@ -84,11 +84,11 @@ export const ACTIONS = [
 
 export type ActionId = (typeof ACTIONS)[number]['id']
 
-/** What somebody said to the concierge, with the pictures that they pasted, or what it answered, markers included. */
+/** A message of the person, with pasted pictures, or an answer of the concierge, with its markers. */
 const Entry = v.object({ role: v.picklist(['user', 'assistant']), content: ModelMessage.entries.content })
 export type ConciergeEntry = v.InferOutput<typeof Entry>
 
-/** A conversation with its newest pictures only; a few words stand for the others. */
+/** Keeps the `most` newest pictures of a conversation, and puts a short note in the place of the others. */
 export const withPictures = (entries: ConciergeEntry[], most: number): ConciergeEntry[] => {
   const partsOf = ({ content }: ConciergeEntry) => (typeof content === 'string' ? [] : content)
   let left = entries.flatMap(partsOf).filter(({ type }) => type === 'image_url').length - most
@@ -101,12 +101,12 @@ export const withPictures = (entries: ConciergeEntry[], most: number): Concierge
       )
 }
 
-/** Where the person is and what they have, in short: it goes along with every question. */
+/** What the person has on the screen and what they own, in short. It goes along with every question. */
 const Snapshot = v.object({
-  /** The language that the page speaks. */
+  /** The language of the page. */
   lingua: v.optional(v.picklist(['pt', 'en', 'es', 'ru', 'zh'])),
   vista: v.picklist(['thread', 'principal']),
-  /** Its id and title, and whether Auto MCP, the web search and the Tracker are on. The title of a Vault thread stays away. */
+  /** Its id and title, and whether Auto MCP, the web search and the Tracker are on. For a Vault thread the title is left out. */
   threadAberta: v.nullable(v.object({ i: v.string(), t: v.string(), m: v.boolean(), b: v.boolean(), k: v.boolean() })),
   /** Id, title, folder and tags. */
   threads: v.array(v.object({ i: v.string(), t: v.string(), p: v.string(), g: v.array(v.string()) })),
@@ -121,34 +121,34 @@ const Snapshot = v.object({
 export type ConciergeSnapshot = v.InferOutput<typeof Snapshot>
 
 /**
- * The concierge's answer, as lines that begin with "data:" and go on with a `ConciergeLine` as JSON. Something comes at least
- * every 15 seconds.
+ * The answer is a stream of lines, each "data:" and a `ConciergeLine` as JSON. Something is sent at least every 15 seconds, since
+ * the page gives up on a silent connection.
  */
 export const askConcierge = route('/concierge/ask', {
   historico: v.pipe(v.array(Entry), v.minLength(1)),
   contexto: v.nullable(Snapshot),
 }).answers<never>()
 
-/** `msg` is for people; the same stands in `error` and `values` for whoever translates it. */
+/** `msg` is the finished text of an error; `error` and `values` are the same for translation. */
 export type ConciergeLine =
   | { t: 'delta'; txt: string }
   | { t: 'done' }
   | { t: 'erro'; msg: string; error?: string; values?: Record<string, string | number> }
 
-/** How the page's own messages to the model begin. They count as no question of the person's. */
+/** How messages begin that the page itself sends to the model. They don't count as questions of the person. */
 export const REPORT = '[RELATÓRIO AUTOMÁTICO DA PLATAFORMA]'
 export const SYSTEM = '[SISTEMA]'
 
-/** How a pasted file begins, behind the person's own words. Its name follows. */
+/** Starts each pasted file, after the person's own words. The file's name follows. */
 export const PASTED = '[Arquivo colado: '
 
-/** A picture that anybody may use. */
+/** A picture with a free licence. */
 export interface ConciergeImage {
   img: string
   titulo: string
-  /** Where it comes from. */
+  /** The web page that the picture comes from. */
   page: string
-  /** The image bank. */
+  /** The name of the image bank. */
   fonte: string
 }
 

@@ -5,26 +5,25 @@ import { route } from './route'
 
 const Code = v.pipe(v.string(), v.check(isRoomCode))
 
-/** Whether a room takes guests now. It needs no account. */
+/** Whether a room takes guests right now. Needs no account. */
 export const checkRoom = route('/coop/room-check', { code: Code }).answers<{
   hostOnline: boolean
-  /** Nobody else has a place there now. */
   isFull?: true
   title?: string
 }>()
 
 /**
- * Lets an account without an invitation ask the models in this room, as the guest of whoever leads it. The answer names the
- * participant whose guest it is: while that one is there, it may ask. A member is nobody's.
+ * Lets a person without an invitation use the models in a room, at the expense of its host and only while the host is online.
+ * `host` is the host's id as a participant. It is absent for members, who have models of their own.
  */
 export const enterAsGuest = route('/coop/guest-enter', { code: Code }).answers<{ host?: string }>()
 
-/** Makes a guest who has an e-mail and a password by now a member. Before they have, `asks` tells whether they may. */
+/** Makes a guest a member, once they have an e-mail and a password. With `asks` it only checks whether they may become one. */
 export const becomeMember = route('/coop/guest-upgrade', { asks: v.optional(v.boolean()) }).answers()
 
 /** The people of the caller's organisation, without the caller. */
 export const listColleagues = route('/coop/company-members').answers<{
-  /** Null for who belongs to none. */
+  /** Null if the caller belongs to no organisation. */
   empresa: string | null
   membros: Colleague[]
 }>()
@@ -35,15 +34,15 @@ export interface Colleague {
   email?: string
 }
 
-/** Asks a colleague into a room that the caller is in. */
+/** Invites a colleague into a room that the caller is in. */
 export const inviteColleague = route('/coop/invite', {
   roomId: Code,
   uid: v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/)),
 }).answers<{ ok: true }>()
 
-/** What a colleague's account holds of it, by the room's code. */
+/** An invitation, as the invited account stores it under the room's code. */
 export interface Invitation {
-  /** Who invites. */
+  /** The name of whoever invites. */
   deNome?: string
   /** The thread's title. */
   titulo?: string
@@ -55,10 +54,10 @@ export interface Invitation {
 export const TEAM_CHATS = ['slack', 'teams', 'googlechat'] as const
 export type TeamChat = (typeof TEAM_CHATS)[number]
 
-/** For which chats this person's channel is known. Its address never comes back. */
+/** Which team chats this person has connected. The webhook's address is secret and never returned. */
 export const chatShareStatus = route('/chat-share/status').answers<{ apps: Record<TeamChat, boolean> }>()
 
-/** Keeps the incoming webhook of a channel; an empty one removes what was kept. */
+/** Stores the incoming webhook of a channel. An empty one deletes it. */
 export const saveWebhook = route('/chat-share/save', {
   plataforma: v.picklist(TEAM_CHATS),
   webhook: v.pipe(v.string(), v.trim(), v.maxLength(2000)),

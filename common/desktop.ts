@@ -1,20 +1,20 @@
 import type { CodeStartConfig, EngineEvent, EngineStatus } from './coding'
 
-/** Where the desktop's page stands. Nothing listens there; the name's ending alone makes it a secure context. */
+/** The origin of the desktop's page. No server listens there, but browsers trust names in `.localhost` as they do HTTPS. */
 export const DESKTOP_ORIGIN = 'http://velmora.localhost'
 
-/**
- * What the desktop's page can ask of its shell. The bridges stand on the page's window before its scripts run; in a
- * browser there are none. Whatever fails is rejected with a text in Portuguese that the page shows.
+/*
+ * The functions that the shell puts on the window of the desktop's page before its scripts run. In a browser there are none. They
+ * reject with an error in Portuguese, which the page shows.
  */
 
-/** Why another command can't begin: the page may not know of the one that runs. */
+/** The error for a second command while one runs. The page may learn only from it that a command is running. */
 export const COMMAND_RUNS = 'Já existe um comando rodando. Pare ele antes.'
 
-/** How the words begin that tell of an engine's end. Its exit code may follow. */
+/** How the error begins when an engine has ended by itself. The exit code may follow. */
 export const ENGINE_ENDED = 'o motor de código encerrou'
 
-/** A newer version, where there is one. */
+/** `tem`: whether there is a newer version. */
 export type UpdateInfo = { tem: false } | { tem: true; versao: string; url: string }
 
 export interface VelmoraDesktop {
@@ -22,33 +22,33 @@ export interface VelmoraDesktop {
   platform: 'win32' | 'darwin' | 'linux'
   version: string
   checkUpdate(): Promise<UpdateInfo>
-  /** Tells the path at which a download was kept. */
+  /** Calls `listen` with the path of each saved download. */
   onDownload(listen: (path: string) => void): void
-  /** Whether this machine's service has ended since then (`Date.now()`). It answers when that is there again. */
+  /** Whether this machine's service has ended since `since` (a `Date.now()`), and runs again. Waits for its restart. */
   serviceCameBack(since: number): Promise<boolean>
-  /** Says who is signed in, or null. What somebody started here ends when they leave, and their device token goes. */
+  /** Tells the shell who is signed in, or null. A sign-out ends agents and commands, and deletes the device token. */
   setAccount(id: string | null): Promise<void>
 }
 
-/** A piece of a command's output. Among what was `termSaid`, the command itself comes before it. */
+/** A piece of a command's output. `termSaid` also lists the commands themselves, as 'cmd'. */
 export interface TerminalChunk {
   id: number
-  /** The project's folder that it runs in. */
+  /** The project's folder in which the command runs. */
   pasta: string
   canal: 'saida' | 'erro' | 'cmd'
   texto: string
 }
 
-/** A command's end: its own code, -1 when it never began, -2 when it was ended. */
+/** The end of a command: its exit code, -1 if it couldn't start, -2 if a signal ended it. */
 export interface TerminalEnd {
   id: number
   pasta: string
   codigo: number
-  /** What it had left running in the background was ended with it. */
+  /** Whether it had left programs in the background, which were ended too. */
   hadLeft?: boolean
 }
 
-/** A changed file: modified, added, deleted or moved, with its added and deleted lines. */
+/** A changed file: its path, its state (modified, added, deleted, renamed), and the numbers of added and deleted lines. */
 export interface ChangedFile {
   p: string
   s: 'M' | 'A' | 'D' | 'R'
@@ -59,7 +59,7 @@ export interface ChangedFile {
 type GitStatusSummary = { ok: true; arquivos: ChangedFile[] } | { ok: false; semGit?: true; semRepo?: true }
 type GitFileDiff = { ok: true; diff: string } | { ok: false; semGit?: true }
 
-/** Folders are absolute paths, and each was picked natively on this device: no other one is served. */
+/** Folders are absolute paths. Only those that the person picked on this device are served. */
 export interface VelmoraCode {
   start(config: CodeStartConfig): Promise<{ port: number | null }>
   stop(): Promise<{ ok: true }>
@@ -68,7 +68,7 @@ export interface VelmoraCode {
   subscribe(): Promise<{ ok: true }>
   onEvent(listen: (event: EngineEvent) => void): void
   onError(listen: (text: string) => void): void
-  /** Keeps the account's device token. There is no way to read it back. */
+  /** Stores the account's device token. The page can't read it back. */
   tokenSet(token: string): Promise<{ persistido: boolean }>
   tokenHas(): Promise<boolean>
   tokenClear(): Promise<{ ok: true }>
@@ -78,9 +78,9 @@ export interface VelmoraCode {
   previewStop(): Promise<{ ok: true }>
   termRun(comando: string, pasta: string): Promise<{ id: number }>
   termStop(): Promise<{ parado: boolean }>
-  /** What the latest commands have told, for a page that is loaded anew. */
+  /** The output of the latest commands, for a reloaded page. */
   termSaid(): Promise<(TerminalChunk | TerminalEnd)[]>
-  /** Nobody wants to read any more what was said in a folder. */
+  /** Deletes the stored output of the commands in a folder. */
   termForget(pasta: string): Promise<void>
   onTermData(listen: (chunk: TerminalChunk) => void): void
   onTermEnd(listen: (end: TerminalEnd) => void): void
@@ -100,18 +100,18 @@ export const MOST_ENTRIES = 2000
 type Done<More = unknown> = ({ success: true; error?: undefined } & More) | { success: false; error: string }
 
 /**
- * The folder that a thread is linked to. A call that names it as `folder` reaches what really lies there, behind all links;
- * one that doesn't reaches every folder that was picked.
+ * The files of the folder that a thread is linked to. With `folder`, a path must lie within it, even after following links.
+ * Without it, it may lie in any folder that the person picked.
  */
 export interface Workspace {
   selectFolder(): Promise<string | null>
   /**
-   * What the folder holds on all its levels, those above first, without what nobody reads. Where there is more than
-   * `MOST_ENTRIES`, one more than that is listed.
+   * Lists a folder with all its subfolders, upper levels first, without generated ones such as `node_modules`. A list that is cut
+   * has `MOST_ENTRIES` + 1 entries.
    */
   readTree(folder: string): Promise<WorkspaceEntry[]>
   createFolder(path: string, folder?: string): Promise<Done>
-  /** `version` tells one text from another; `isPart` says that the file has more than this. */
+  /** `version` changes with the text; `isPart` means that the file is longer than `content`. */
   readFile(
     path: string,
     folder?: string,
@@ -121,13 +121,13 @@ export interface Workspace {
     | { type: 'binary' }
   >
   /**
-   * What a text would change in a file, as lines with the signs of a diff, and the version that it would take the place of:
-   * null for a new file, and for one outside of the folder.
+   * Shows how writing `text` would change a file: as lines of a diff, with the version that would be replaced. That is null for a
+   * new file, and for one outside the folder.
    */
   compareFile(path: string, text: string, folder?: string): Promise<Done<{ from: string | null; change?: string }>>
   /**
-   * Writes over the text `from` alone, in the file's own form, or makes a new file. Outside of the folder the person is asked
-   * first, with what changes there.
+   * Writes a file, keeping its encoding and line ends. Fails if the present text isn't the version `from`. For a file outside the
+   * folder, the person is shown the change and has to agree.
    */
   writeFile(path: string, text: string, folder?: string, from?: string | null): Promise<Done<{ version: string }>>
 }

@@ -1,10 +1,10 @@
 import { trimmedText } from './field'
 import { route } from './route'
 
-/** How each device token begins, so that it can be told from other secrets. */
+/** The prefix of each device token, which tells it from other secrets. */
 export const DEVICE_TOKEN = 'vel_'
 
-/** A machine that may use the account's models for programs, such as a coding agent. */
+/** A machine whose programs, such as coding agents, may use the account's models. */
 export interface Device {
   id: string
   name: string
@@ -12,7 +12,7 @@ export interface Device {
   usedAt: number
 }
 
-/** The token is in this answer and nowhere else. */
+/** Only this response contains the token: it can't be read again. */
 export const createDeviceToken = route('/me/device-token-create', { name: trimmedText(80) }).answers<{
   id: string
   token: string

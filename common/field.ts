@@ -1,14 +1,11 @@
 import * as v from 'valibot'
 
-/** A text of a request as it is. */
+/** A text that is taken unchanged. */
 export const exactText = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 
-/**
- * What people type into a field of a request, with the ends trimmed. It stands apart from `text.ts`, of which the page would
- * load it too.
- */
+/** A text that people type: its ends are trimmed. Not in `text.ts`, since the page would then load valibot with that. */
 export const trimmedText = (longest: number) =>
   v.pipe(v.string(), v.trim(), v.maxLength(longest, 'Um dos textos é longo demais.'))
 
-/** The print of the state that a save was made from. */
+/** For saving only if nobody else has saved meanwhile: the `printOf` the record that the person edited. */
 export const From = { from: v.optional(trimmedText(20)) }

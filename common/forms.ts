@@ -4,11 +4,11 @@ import type { ModelProvider } from './models'
 import { wordsIn } from './reply'
 import { inTurns, isAboutTurns, withoutSystem } from './turns'
 
-/* What models are asked with, whichever way their APIs take it: the one place that knows how those differ. */
+/* The only place that knows how APIs differ in the requests that they take. */
 
 type Effort = 'low' | 'medium' | 'high'
 
-/** Each vendor's own fields for thinking, and for how deep it goes where that is said. */
+/** Each vendor's own fields for switching reasoning on or off, and for its effort. */
 const DIALECTS: Record<ModelProvider['thinking'], (thinks: boolean, effort?: Effort) => object> = {
   none: (thinks, effort) => (thinks && effort ? { reasoning_effort: effort } : {}),
   deepseek: (thinks, effort) => ({
@@ -24,7 +24,7 @@ const DIALECTS: Record<ModelProvider['thinking'], (thinks: boolean, effort?: Eff
 export const thinkingFor = (vendor: ModelProvider['thinking'] = 'none', thinks: boolean, effort?: Effort) =>
   DIALECTS[vendor](thinks, effort)
 
-/** A request to a model. Its forms change the body in place, and never what its messages hold. */
+/** The body of a request to a model. `mend` changes it in place, but never a message within it. */
 export interface Body {
   model?: string
   stream?: boolean
@@ -32,7 +32,7 @@ export interface Body {
   [field: string]: unknown
 }
 
-/** Takes fields out of a request; false when there were none. */
+/** Removes fields; returns false if there were none. All fixes below return whether they changed anything. */
 const without =
   (...fields: string[]) =>
   (body: Body) => {
@@ -41,41 +41,39 @@ const without =
     return found.length > 0
   }
 
-const thinkHard = (body: Body) => {
+const raiseEffort = (body: Body) => {
   if (!['low', 'medium'].includes(body.reasoning_effort as string)) return false
   body.reasoning_effort = 'high'
   return true
 }
 
-/** Some models call tools only when they are told not to reason first, even where nobody asked them to. */
-const callWithoutThought = (body: Body) => {
+/** Some models call tools only with reasoning explicitly off, even if nobody asked for it. */
+const disableReasoning = (body: Body) => {
   if (!body.tools || body.reasoning_effort !== undefined) return false
   body.reasoning_effort = 'none'
   return true
 }
 
-/** Some models answer only whole, such as to accounts that their vendor hasn't verified, and some only as a stream. */
-const otherWay = (body: Body) => {
+/** Some models don't stream, for example to accounts that their vendor hasn't verified, and some only stream. */
+const toggleStream = (body: Body) => {
   body.stream = !body.stream
   delete body.stream_options
   return true
 }
 
-/** Puts the messages into a form that more models take; false when they stood in it. */
 const reshape = (form: (messages: Turn[]) => Turn[]) => (body: Body) => {
   const { length } = body.messages
   body.messages = form(body.messages)
   return body.messages.length < length
 }
 
-/** Changes some of the messages; false when none is meant. */
 const rewrite = (form: (message: Turn) => Turn) => (body: Body) => {
   const before = body.messages
   body.messages = before.map(form)
   return body.messages.some((message, at) => message !== before[at])
 }
 
-/** An answer of another model, or of the time before this one was asked to think, has no thoughts to give back. */
+/** Adds empty reasoning to answers that have none, such as those of another model: some APIs insist on the field. */
 const withThoughts = (message: Turn): Turn =>
   message.role === 'assistant' && message.reasoning_content === undefined
     ? { ...message, reasoning_content: '' }
@@ -83,7 +81,7 @@ const withThoughts = (message: Turn): Turn =>
 
 const KNOWN = ['role', 'content', 'tool_calls', 'tool_call_id', 'name']
 
-const asAnybody = (message: Turn): Turn =>
+const withKnownFields = (message: Turn): Turn =>
   Object.keys(message).every(name => KNOWN.includes(name))
     ? message
     : (Object.fromEntries(Object.entries(message).filter(([name]) => KNOWN.includes(name))) as Turn)
@@ -99,30 +97,30 @@ const withoutPictures = (message: Turn): Turn => {
 
 interface Way {
   complaint: RegExp
-  /** Whether there was anything to mend. */
+  /** Changes the request, and returns whether there was anything to change. */
   mend(body: Body): boolean
 }
 
-/** An API that takes no pictures says so, or asks for plain text. */
+/** Removes pictures. An API that takes none complains about them, or asks for plain text. */
 const UNSEEN: Way = { complaint: /image|multimodal|content|expected a string/i, mend: rewrite(withoutPictures) }
 
-/** Models differ in what they refuse; each complaint has its ways of asking again without what it is about. */
-const WAYS_OUT: Way[] = [
+/** Known refusals, each with a change to the request after which it may be accepted. Tried from top to bottom, each once. */
+const FIXES: Way[] = [
   { complaint: /stream.?options|include.?usage/i, mend: without('stream_options') },
-  { complaint: /\bstream/i, mend: otherWay },
+  { complaint: /\bstream/i, mend: toggleStream },
   { complaint: /(must be|have to be) passed back|reasoning_content.* missing/i, mend: rewrite(withThoughts) },
-  { complaint: /messages?\b.*(reasoning|extra_content|extra inputs|unsupported)/i, mend: rewrite(asAnybody) },
+  { complaint: /messages?\b.*(reasoning|extra_content|extra inputs|unsupported)/i, mend: rewrite(withKnownFields) },
   { complaint: /expected a string|content.*\b(null|none)\b/i, mend: rewrite(withText) },
   UNSEEN,
-  { complaint: /reasoning.?effort/i, mend: callWithoutThought },
+  { complaint: /reasoning.?effort/i, mend: disableReasoning },
   { complaint: /max_tokens/i, mend: without('max_tokens') },
-  // Some APIs count the longest answer that may come as a part of the request.
+  // Some APIs count `max_tokens` towards the length of the request.
   { complaint: TOO_LONG, mend: without('max_tokens') },
   { complaint: /temperature/i, mend: without('temperature') },
   { complaint: /enable.?search/i, mend: without('enable_search') },
   { complaint: /tool.?choice/i, mend: without('tool_choice') },
-  // Some models know only one depth.
-  { complaint: /reasoning|effort/i, mend: thinkHard },
+  // Some models know only one level of effort.
+  { complaint: /reasoning|effort/i, mend: raiseEffort },
   {
     complaint: /reasoning|effort|think|unknown|unrecognized|unsupported|not permitted|invalid/i,
     mend: without('reasoning_effort', 'thinking', 'enable_thinking', 'thinking_budget'),
@@ -132,13 +130,16 @@ const WAYS_OUT: Way[] = [
 ]
 
 /**
- * What each model refused before, so that only the first request of a kind takes the longer way. Whoever asks for something
- * odd spoils nothing for others: it is learnt for requests with the same settings alone.
+ * The fixes that worked for each model, so that only its first request is refused. They are kept apart by the request's settings,
+ * so that odd settings don't change the requests of others.
  */
 const learnt = new Map<string, Set<Way>>()
 const MOST_LEARNT = 1000
 
-/** The forms in which a request may be sent, one after the other, to a model that is known by this name. */
+/**
+ * Prepares a request with the fixes learnt for `model`, which names the model and the settings of the request. After a refusal,
+ * call `mend` and send the body again.
+ */
 export const newForms = (body: Body, model: string) => {
   const name = `${model} ${!!body.stream} ${!!body.tools}`
   const mended = new Set(learnt.get(name))
@@ -146,29 +147,29 @@ export const newForms = (body: Body, model: string) => {
   const tried = new Set(mended)
   let last: { way: Way; complaint: string; before: Body } | undefined
   return {
-    /** Puts the body into another form after a refusal; false where none would help. */
+    /** Tries the next fix that fits the error; returns false if none is left. */
     mend(status: number, complaint: string) {
-      // Servers of open models fail at a template that wants other turns or plain text, and at tools in a stream; gateways find
-      // no model that sees.
+      // Servers of open models answer 500 when their template wants other roles or plain text, or can't stream with tools.
+      // Gateways answer 404 when they find no model that sees pictures.
       const isRefused = isAboutTurns(complaint) || /image|multimodal|a string|with stream/i.test(complaint)
       if (![400, 413, 422].includes(status) && !([404, 500].includes(status) && isRefused)) return false
-      // What the very same complaint follows has mended nothing, and isn't to be learnt.
+      // The same error again: the last fix didn't help. It is undone, and not learnt.
       if (last?.complaint === complaint) {
         mended.delete(last.way)
         for (const field in body) delete body[field]
         Object.assign(body, last.before)
       }
       const before = { ...body }
-      const way = WAYS_OUT.find(one => !tried.has(one) && one.complaint.test(complaint) && one.mend(body))
+      const way = FIXES.find(one => !tried.has(one) && one.complaint.test(complaint) && one.mend(body))
       if (!way) return false
       tried.add(way)
       mended.add(way)
       last = { way, complaint, before }
       return true
     },
-    /** Whether the pictures stay behind. */
+    /** Whether the pictures had to be left out. */
     isUnseen: () => mended.has(UNSEEN),
-    /** The model took the request as it is now. Of one picture that it didn't take, nothing is learnt for the next. */
+    /** Learns the fixes once the model has accepted. Nothing is learnt from a refused picture: the next may be fine. */
     keep() {
       if (mended.size && !mended.has(UNSEEN)) learnt.set(name, mended)
       if (learnt.size > MOST_LEARNT) learnt.delete(learnt.keys().next().value!)

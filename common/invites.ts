@@ -4,7 +4,7 @@ import { route } from './route'
 export const ROLES = ['superadmin', 'orgadmin', 'member', 'domestic'] as const
 export type Role = (typeof ROLES)[number]
 
-/** A code as it is kept. Whoever copies one by hand writes blanks for its hyphens. */
+/** An invitation code in its stored form. People who copy one by hand write spaces for the hyphens. */
 export const codeFrom = (typed: string) => typed.trim().toUpperCase().replace(/\s+/g, '-')
 
 export const Code = v.pipe(
@@ -13,7 +13,7 @@ export const Code = v.pipe(
   v.regex(/^[A-Z0-9_-]{1,64}$/, 'Um código só tem letras, números, - e _.'),
 )
 
-/** Whether a code opens an account now. It is asked before there is one. */
+/** Whether a code is valid now. Needs no account. */
 export const checkInvite = route('/invite-check', { code: Code }).answers<{ valid: boolean }>()
 
 /** Gives the signed-in account the role and organisation of an invitation. */
@@ -22,7 +22,7 @@ export const claimInvite = route('/claim-invite', { code: Code }).answers<{
   orgId: string | null
 }>()
 
-/** What the signed-in account may run, and which organisation; the role is empty without an accepted invitation. */
+/** What the signed-in account may administer, and for which organisation. The role is empty without an accepted invitation. */
 export const bootstrap = route('/admin/bootstrap').answers<{
   admin: boolean
   role: Role | ''

@@ -1,4 +1,4 @@
-/** What a text says as JSON; undefined for what is none. Whoever reads words of others checks what it takes of it. */
+/** Parses JSON, and returns undefined if the text isn't valid. The type is a claim: check what comes from outside. */
 export const parsed = <Value = unknown>(text?: string | null): Value | undefined => {
   try {
     return JSON.parse(text ?? '')
@@ -8,8 +8,8 @@ export const parsed = <Value = unknown>(text?: string | null): Value | undefined
 }
 
 /**
- * The record in a model's answer, whatever fence or remark stands around it, with the slips mended that models make in JSON;
- * undefined when there is none.
+ * Finds the JSON object in a model's answer, despite fences and remarks around it, trailing commas and raw line breaks. Undefined
+ * if there is none.
  */
 export const jsonIn = (answer: string) => {
   const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)

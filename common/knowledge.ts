@@ -6,19 +6,19 @@ import type { Saved } from './saved'
 const ProjectId = exactText(60)
 const DocKey = exactText(100)
 
-/** A knowledge base that an organisation shares, or that one person keeps. */
+/** A knowledge base, shared within an organisation or a person's own. */
 export interface KnowledgeProject {
   id: string
   name: string
-  /** Nobody but this person has it, whether they belong to an organisation or not. */
+  /** Whether it is the caller's own, which nobody else can open. */
   isOwn: boolean
 }
 
 export const listProjects = route('/projects/list').answers<{
   projects: KnowledgeProject[]
-  /** Whose new ones are: the organisation's or the person's own. */
+  /** Who owns a new project: the organisation or the person. */
   scope: 'org' | 'user'
-  /** Whether this person may create, rename, clear and delete them. */
+  /** Whether the caller may create, rename, clear and delete projects. */
   canManage: boolean
 }>()
 
@@ -31,10 +31,10 @@ const ProjectName = v.pipe(
 
 export const createProject = route('/projects/create', { name: ProjectName }).answers<{ id: string }>()
 export const renameProject = route('/projects/rename', { projectId: ProjectId, name: ProjectName }).answers()
-/** The project goes, with all that it knows. */
+/** Deletes a project with its knowledge base. */
 export const deleteProject = route('/projects/delete', { projectId: ProjectId }).answers()
 
-/** The base of one thread, by the id that the thread was created with, or that of a project. */
+/** Names the knowledge base of a thread, by the id that the thread was created with, or of a project. */
 const thread = { scope: v.literal('thread'), threadId: v.number() }
 const project = { scope: v.literal('project'), projectId: ProjectId }
 const Base = v.variant('scope', [v.object(thread), v.object(project)])
@@ -45,22 +45,22 @@ export interface KnowledgeDocument {
   key: string
   /** Bytes. */
   size: number
-  /** When it was added, as ISO 8601 text. */
+  /** When it was added, in ISO 8601. */
   date: string
-  /** The structured analysis, and the summary in prose; both Markdown. A large base tells them by `readAnalysis` alone. */
+  /** The structured analysis and the summary, both Markdown. A large base leaves them out: ask `readAnalysis`. */
   md?: string
   resumo?: string
-  /** Whether there is a summary, also where a large base doesn't tell it. */
+  /** Whether there is a summary, even if a large base leaves it out. */
   isLearnt: boolean
-  /** Whether this person may remove it and rewrite its analysis. */
+  /** Whether the caller may remove it and edit its analysis. */
   canChange: boolean
 }
 
 export interface KnowledgeHealth {
-  /** Concepts, and the relations between them. */
+  /** The numbers of concepts and of relations between them. */
   nodes: number
   edges: number
-  /** The part of all possible connections that exist, from 0 to 1. */
+  /** The share of all possible relations that exist, from 0 to 1. */
   density: number
   /** Concepts without any relation. */
   orphanNodes: number
@@ -74,7 +74,7 @@ export interface KnowledgeStatus {
   health: KnowledgeHealth | null
   /** Absent while the base doesn't exist. */
   meta?: { docs: KnowledgeDocument[]; nodes: number; edges: number; updatedAt: string }
-  /** Replies that drew on the base, and those that found nothing in it. */
+  /** How many replies used the base, and how many found nothing in it. */
   stats: { hits: number; misses: number }
 }
 
@@ -82,17 +82,16 @@ export const knowledgeStatus = route('/knowledge/status', Base).answers<Knowledg
 
 const Document = v.variant('scope', [v.object({ ...thread, docKey: DocKey }), v.object({ ...project, docKey: DocKey })])
 
-/** What a document's analysis says, for a status that came without it. */
 export const readAnalysis = route('/knowledge/doc', Document).answers<{ md: string; resumo: string }>()
 
-/** Everything that the base knows goes; a project itself stays. */
+/** Empties a knowledge base. A project itself stays. */
 export const clearKnowledge = route('/knowledge/delete', Base).answers()
-/** The same for each thread of the person who asks. */
+/** Empties the knowledge bases of all the caller's threads. */
 export const clearThreads = route('/knowledge/delete-threads').answers()
 
 export const removeDocument = route('/knowledge/remove-doc', Document).answers()
 
-/** Puts a text that a person wrote in the place of a document's analysis. Answers draw on it from then on. */
+/** Replaces a document's analysis by a text that a person wrote. Answers use it from then on. */
 export const updateDocument = route('/knowledge/update-doc', {
   ...project,
   ...From,
@@ -104,7 +103,7 @@ export const updateDocument = route('/knowledge/update-doc', {
   ),
 }).answers<Saved<{ md: string }>>()
 
-/** Shares what a thread knows with a project. `nodes` counts the project's concepts afterwards. */
+/** Copies a thread's knowledge into a project. `nodes` is the project's number of concepts afterwards. */
 export const promoteKnowledge = route('/knowledge/promote', { projectId: ProjectId, threadId: v.number() }).answers<{
   nodes: number
   aviso?: string
@@ -124,33 +123,33 @@ export const transferKnowledge = route('/knowledge/transfer', {
   toThreadId: v.number(),
 }).answers<{ nodes: number; edges: number }>()
 
-/** What a project knows about a question, as text for a model; empty when nothing. */
+/** Finds what a project knows about a question, as text for a model; empty if nothing. */
 export const queryKnowledge = route('/knowledge/query', { ...project, query: exactText(1_000_000) }).answers<{
   texto: string
 }>()
 
-/** The concepts that one document speaks of, and how they hang together. */
+/** The concepts of one document and the relations between them. */
 export interface KnowledgeGraph {
   nodes: { id: string; label: string; type: 'conceito' | 'pessoa' | 'processo' | 'produto' | 'tech'; summary: string }[]
   edges: { source: string; target: string; relation: string }[]
 }
 
-/** A line of the answer while the work goes on. The last one is told again every ten seconds, as a sign of life. */
+/** A line of the response while the work goes on. The last one is repeated every ten seconds, to keep the connection open. */
 export interface UploadProgress {
   fase: 'abrindo' | 'texto' | 'conceitos' | 'resumo' | 'resumoFinal' | 'salvando'
   words?: number
   chars?: number
-  /** Parts done, of all. */
+  /** How many parts are done, of how many. */
   feito?: number
   total?: number
-  /** Seconds that it may still take. */
+  /** The estimated time left, in seconds. */
   etaSeg?: number
 }
 
-/** The last line, once the document is in its base. */
+/** The last line of the response, once the document is stored. */
 export interface UploadResult {
   fim: true
-  /** The document's own in every base. */
+  /** Identifies the document, and stays the same in every base that it is copied to. */
   key: string
   nodes: number
   edges: number
@@ -159,15 +158,15 @@ export interface UploadResult {
   visao: KnowledgeGraph
   scope: 'thread' | 'project' | 'chat'
   charsTotal: number
-  /** Less than `charsTotal` when parts were left out of the analysis. The whole text can be found all the same. */
+  /** Less than `charsTotal` if the document was too long to analyse it all. Searches find the rest all the same. */
   charsAnalyzed: number
 }
 
 export type UploadLine = UploadProgress | UploadResult | Refused
 
 /**
- * Reads and analyses a document or a web page, and keeps what it learnt; with the scope "chat" nothing is kept. Answers with
- * one `UploadLine` after the other, each a line of JSON. Hanging up stops the work, unless it is being saved.
+ * Reads, analyses and stores a document or a web page; with the scope "chat" nothing is stored. The response is a stream of
+ * `UploadLine`s, each a line of JSON. Closing the connection stops the work, unless it is being saved.
  */
 export const uploadDocument = route('/knowledge/upload', {
   scope: v.picklist(['thread', 'project', 'chat']),
@@ -175,17 +174,17 @@ export const uploadDocument = route('/knowledge/upload', {
   projectId: v.optional(ProjectId),
   filename: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(300, 'O nome do arquivo é longo demais.')),
   mimeType: v.optional(exactText(200), ''),
-  /** The document's bytes in base64, or the address of a page that the service fetches itself. */
+  /** Either the document's bytes in base64, or in `url` the address of a page that the service fetches. */
   content: v.optional(v.string()),
   url: v.optional(exactText(4000)),
-  /** The keys of documents in whose place it comes, such as older versions of it. */
+  /** The keys of documents that this one replaces, such as its older versions. */
   replaces: v.optional(v.pipe(v.array(DocKey), v.maxLength(1000))),
-  /** What the person's own directives say about analyses. */
+  /** The person's own instructions for analyses. */
   skillsTexto: v.optional(exactText(100_000)),
-  /** The language that people ask in. */
+  /** The language in which people ask about the document. */
   lang: v.fallback(v.picklist(['pt', 'en', 'es', 'ru', 'zh']), 'pt'),
-  /** Stands in for the analysis that people read, such as the transcript of a conversation. */
+  /** A text to show people instead of the analysis, such as the transcript of a conversation. */
   docMd: v.optional(v.string()),
-  /** The most parts of the text that are analysed. */
+  /** The most parts of the text to analyse. */
   maxChunks: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
 }).answers<UploadLine>()

@@ -1,4 +1,4 @@
-/** Does one work after the other, in the order in which they come. How one ended is nothing to the next. */
+/** Creates a queue: it runs one piece of work at a time, in order. One that fails doesn't hold up the next. */
 export const newLine = () => {
   let last: Promise<unknown> = Promise.resolve()
   return <Result>(work: () => Result | Promise<Result>): Promise<Result> => {

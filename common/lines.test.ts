@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dataOf, linesIn } from './lines'
 
-test('a stream is read the same in whatever pieces it comes', async () => {
+test('a stream gives the same lines, however it is split into pieces', async () => {
   const stream = ': oi\r\n\r\ndata: {"a":1}\r\ndata:{"a":2}\n\ndata:  [DONE]\nid: 7\ndata: fim'
   for (const size of [1, 2, 7, 1000]) {
     const pieces = async function* () {

@@ -1,9 +1,9 @@
-/** Cuts a text that comes in pieces into its lines. Each is put together once, however small the pieces are. */
+/** Splits a text that arrives in pieces into lines, in linear time however small the pieces are. */
 export const newLines = () => {
   let begun: string[] = []
   let length = 0
   return {
-    /** The lines that end in this piece. */
+    /** Returns the lines that this piece completes. */
     add(piece: string) {
       const lines = piece.split('\n')
       const last = lines.pop()!
@@ -16,9 +16,9 @@ export const newLines = () => {
       length += last.length
       return lines
     },
-    /** Characters of the line that has no end yet. */
+    /** The length of the unfinished line. */
     waiting: () => length,
-    /** What came behind the last line's end. */
+    /** The unfinished line. */
     rest: () => begun.join(''),
   }
 }
@@ -30,8 +30,8 @@ export async function* linesIn(pieces: AsyncIterable<string>) {
 }
 
 /**
- * The text of an answer as it comes. What browsers say of a connection that broke is in their own words: `broken` says it
- * in others.
+ * Yields the text of a response body as it arrives. `broken` turns a connection's error, which each browser words differently,
+ * into another.
  */
 export async function* textIn(body: ReadableStream<Uint8Array>, broken = (error: Error) => error) {
   const reader = body.getReader()
@@ -43,10 +43,10 @@ export async function* textIn(body: ReadableStream<Uint8Array>, broken = (error:
       yield decoder.decode(value, { stream: true })
     }
   } finally {
-    // Nobody waits for what is left, and whoever sends it learns that it may stop.
+    // The sender learns that it may stop.
     void reader.cancel().catch(() => {})
   }
 }
 
-/** What a line of an event stream says, with or without the blank behind the colon. Empty for every other line. */
+/** The data in a line of server-sent events. Empty for every other line. */
 export const dataOf = (line: string) => (line.startsWith('data:') ? line.slice(5).trim() : '')

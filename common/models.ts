@@ -2,22 +2,22 @@ import * as v from 'valibot'
 import { exactText, trimmedText } from './field'
 import { type Refused, route } from './route'
 
-/** One registered model API, as its owner and the page see it: what that wrote down, but for the key. */
+/** A model API as people see it: its record without the key. */
 export interface ModelProvider extends Required<Omit<v.InferOutput<typeof ApiRecord>, 'apiKey'>> {
-  /** What a person uses who chose nothing. */
+  /** Whether it is used by people who chose no API. */
   isDefault: boolean
-  /** The API listed its models itself, so that one which isn't among `models` is gone. */
+  /** Whether `models` is the API's own list: a model that is missing there no longer exists. */
   modelsComplete: boolean
   hasKey: boolean
   modelsCheckedAt?: number
   modelsRefreshedAt?: number
-  /** Why the last look at the API's list failed, as a refusal says it. */
+  /** The error, and its values, of the last attempt to read the API's list of models. */
   modelsRefreshError?: string
   modelsRefreshValues?: Refused['values']
   modelUpdate?: ModelUpdate
 }
 
-/** What the last look at the API's own list changed, until its owner has seen it. */
+/** What changed when the API's list of models was last read. `unread` until the API's owner has seen it. */
 export interface ModelUpdate {
   unread: boolean
   added: string[]
@@ -25,27 +25,27 @@ export interface ModelUpdate {
   at: number
 }
 
-/** What an account may use. */
+/** The integrations, APIs and instructions of an account. */
 export interface AccountFeatures {
   /** Switches by integration; an absent one is on. */
   features: Record<string, boolean>
   llmProviders: ModelProvider[]
-  /** What the organisation adds to every system prompt. */
+  /** The organisation's instructions, for every system prompt. */
   promptExtra: string
-  /** What stands in its place where others than the organisation's people read the answer: the platform's own text. */
+  /** The platform's instructions, which replace `promptExtra` where people outside the organisation read the answer. */
   promptForOthers: string
 }
 
 export const features = route('/me/features').answers<AccountFeatures>()
 
-/** The AI chosen for a kind of work: a registry id, empty for no choice, and a model, empty for the API's standard one. */
+/** An API by its id, `p`, and its model, `m`. An empty `p` means no choice, an empty `m` the API's default model. */
 const AiModeChoice = v.object({
   p: v.optional(exactText(60), ''),
   m: v.optional(exactText(200), ''),
 })
 export type AiModeChoice = v.InferOutput<typeof AiModeChoice>
 
-/** Kinds of work that a choice can be made for; absent ones stay as they are. */
+/** The choices by kind of work. When saving, absent ones stay as they are. */
 export const ChoicesBody = v.partial(
   v.object({
     texto: AiModeChoice,
@@ -58,7 +58,7 @@ export const ChoicesBody = v.partial(
 export type Choices = v.InferOutput<typeof ChoicesBody>
 export type AiMode = keyof Choices
 
-/** The choices at the three levels; the first that names an API counts. */
+/** The choices at three levels. The first that names an API counts, from top to bottom. */
 export interface ChoiceLevels {
   user: Choices
   org: Choices
@@ -77,7 +77,7 @@ const ApiId = v.pipe(
   v.notValue('local', '"local" é reservado para o servidor deste aparelho; escolha outro ID.'),
 )
 
-/** What an API may have of them, whether its owner writes them down or it lists them itself. */
+/** The most models of one API, whether its owner lists them or the API itself. */
 export const MOST_MODELS = 3000
 export const ModelId = trimmedText(200)
 
@@ -89,9 +89,9 @@ const Model = v.union([
   ),
 ])
 
-/** Where a key goes. */
+/** An API's address, with the key that is only ever sent there. */
 export const ApiAddress = {
-  /** The full address that requests go to; empty for whom the API is only lent to. */
+  /** The complete URL that requests go to. Empty in what people see of an API that others share with them. */
   baseUrl: v.pipe(
     v.string(),
     v.trim(),
@@ -109,47 +109,46 @@ export const ApiAddress = {
     ),
     '',
   ),
-  /** "code" serves the coding screen alone. */
+  /** An API of the kind "code" is only for the coding screen. */
   kind: v.optional(v.picklist(['chat', 'image', 'code']), 'chat'),
   protocol: v.optional(v.picklist(['openai-chat', 'openai-image', 'wan-dashscope'])),
 }
 
-/** An API as its owner writes it down. */
+/** An API as its owner enters it. */
 export const ApiRecord = v.object({
   ...ApiAddress,
-  /** Unique among all APIs of the platform: requests name it. "local" is never one. */
+  /** Unique across the platform, since requests name the API by it. */
   id: ApiId,
   label: v.optional(trimmedText(80), ''),
   models: v.optional(v.pipe(v.array(Model), v.maxLength(MOST_MODELS, 'Esta API tem modelos demais.')), []),
   defaultModel: v.optional(trimmedText(200), ''),
-  /** False switches it off everywhere. */
   active: v.optional(v.boolean(), true),
-  /** An API of the platform that everybody may use; without it, only who runs the platform. */
+  /** For an API of the platform: whether everybody may use it, and not only SuperAdmins. */
   shared: v.optional(v.boolean(), false),
-  /** How the API is told to reason. */
+  /** Which vendor's fields switch reasoning on and off: see `thinkingFor`. */
   thinking: v.optional(v.picklist(['none', 'deepseek', 'qwen'])),
-  /** It searches the web itself. */
+  /** Whether the API can search the web itself. */
   nativeSearch: v.optional(v.boolean(), false),
-  /** It takes pictures, by `visionModel` when that is set. */
+  /** Whether the API takes pictures. If `visionModel` is set, that model gets them. */
   vision: v.optional(v.boolean(), false),
   visionModel: v.optional(trimmedText(200), ''),
 })
 
 export const listApis = route('/me/llm-list').answers<{ providers: ModelProvider[] }>()
 
-/** What an API says that was tried out. `aviso` says what still has to be done by hand. */
+/** The result of testing an API. `aviso` tells what the person still has to do by hand. */
 export type Probed = { ok: true; models?: string[]; aviso?: string } | ({ ok: false } & Refused)
 
 const Named = { id: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.maxLength(60)) }
 
-/** What changes the APIs that somebody keeps: a person, or whoever runs the platform or an organisation. */
+/** The routes that change a person's own APIs ('me'), or those of the platform or an organisation ('admin'). */
 export const apisOf = (owner: 'me' | 'admin') => ({
-  /** Tries an API out. Without a key the stored one of that id is used. */
+  /** Tests an API. Without a key, the stored key of the API with this id is used. */
   probe: route(`/${owner}/llm-probe`, { ...ApiAddress, id: v.optional(trimmedText(40), '') }).answers<Probed>(),
-  /** Adds an API, or replaces the one that its owner calls by the same id. */
+  /** Adds an API, or replaces the owner's API with the same id. */
   save: route(`/${owner}/llm-save`, ApiRecord).answers(),
   remove: route(`/${owner}/llm-delete`, Named).answers(),
-  /** The owner has seen what changed in the API's list of models. */
+  /** Marks the changes in the API's list of models as seen. */
   acknowledge: route(`/${owner}/llm-ack`, Named).answers(),
 })
 export const ownApis = apisOf('me')

@@ -1,13 +1,13 @@
 import { jsonIn } from './json'
 
-/** How a thread is called, as far as a model's answer says. */
+/** A thread's title, description and tags, as a model proposes them. Each may be empty. */
 export interface Meta {
   title: string
   desc: string
   tags: string[]
 }
 
-/** The form that the answer has to have. */
+/** Tells a model the form of the answer that `readMeta` reads. */
 export const META_FORM = (title: string, tags: string) =>
   `Responda SOMENTE com JSON válido, sem Markdown e sem nenhum outro texto, nesta forma:\n{"titulo": "${title}", "descricao": "uma frase de no máximo 15 palavras", "tags": ["${tags}"]}`
 
@@ -19,7 +19,7 @@ const tagsIn = (list: unknown) => {
   return [...new Set(tags.filter(Boolean))].slice(0, 6)
 }
 
-/** Reads the names from an answer, whatever stands around them; null when there are none. */
+/** Reads a model's answer; null if it has no JSON object. */
 export const readMeta = (answer: string): Meta | null => {
   const found = jsonIn(answer)
   return found ? { title: line(found.titulo, 60), desc: line(found.descricao, 140), tags: tagsIn(found.tags) } : null

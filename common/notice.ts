@@ -1,4 +1,4 @@
-/** Something that others are told of: `on` is how they listen, under a name such as `onEvent`. */
+/** Creates an event: `on` adds a listener, `tell` calls all of them. */
 export const newNotice = <News extends unknown[] = []>() => {
   const listeners: ((...news: News) => void)[] = []
   return {

@@ -1,11 +1,11 @@
 import { getMimeType, mimes } from 'hono/utils/mime'
 
-/** What a browser is told of files, by whoever serves them: the service, the desktop's own window, or a project's preview. */
+/* Response headers for files, whether the service, the desktop's own window or the preview of projects serves them. */
 
 const TYPES = { ...mimes, wav: 'audio/wav' }
 export const typeOf = (path: string) => getMimeType(path, TYPES) ?? 'application/octet-stream'
 
-/** A preview runs whatever code people look at, and therefore without an origin: it reaches nothing of the program. */
+/** The preview runs untrusted code, so its policy sandboxes it: without an origin, it can't reach the program. */
 const PREVIEW = '/preview.html'
 const previewPolicy = [
   `default-src * data: blob: 'unsafe-inline' 'unsafe-eval'`,
@@ -13,7 +13,7 @@ const previewPolicy = [
   `sandbox allow-scripts allow-forms allow-modals allow-popups`,
 ].join('; ')
 
-/** Only the program's own scripts run. People type the addresses of their own model servers, so connections are open. */
+/** Allows only the program's own scripts, but all connections, since people enter addresses of model servers. */
 const policyWith = ({ scripts = '', frames = '' }: Allowed) =>
   [
     `default-src 'self'`,
@@ -29,25 +29,25 @@ const policyWith = ({ scripts = '', frames = '' }: Allowed) =>
     `frame-ancestors 'none'`,
   ].join('; ')
 
-/** Addresses from which a page takes more than its own. */
+/** Other origins from which a page may load scripts and frames. */
 interface Allowed {
   scripts?: string
   frames?: string
 }
 
-/** The headers of a file by its path, which begins with a slash. */
+/** The headers for a file by its path, which begins with a slash. */
 export const headersOf = (path: string, allowed: Allowed = {}): Record<string, string> => ({
   'Content-Type': typeOf(path),
   'X-Content-Type-Options': 'nosniff',
   'Referrer-Policy': 'strict-origin-when-cross-origin',
-  // A page of ours that shows in a preview, without an origin, has the program's letters too.
+  // Our own pages use these fonts in the preview too, where they have no origin.
   ...(path.endsWith('.woff2') && { 'Access-Control-Allow-Origin': '*' }),
   ...(path.endsWith('.html') && {
     'Content-Security-Policy': path === PREVIEW ? previewPolicy : policyWith(allowed),
   }),
 })
 
-/** What a page reads when it starts: page/account/settings.ts. */
+/** Puts the settings into a page's `<meta>` element, where page/account/settings.ts reads them. */
 export const withSettings = (page: string, settings: object) => {
   const content = JSON.stringify(settings).replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;')
   return page.replace('name="velmora" content="{}"', () => `name="velmora" content="${content}"`)

@@ -1,4 +1,4 @@
-/** Gives what some work gives, or ends with the signal's own reason once that comes. Others may wait for the work, which goes on. */
+/** Resolves as `work` does, or rejects with the signal's reason as soon as it is aborted. The work itself goes on. */
 export const orStopped = <Result>(work: Promise<Result>, signal?: AbortSignal) =>
   new Promise<Result>((done, fail) => {
     const stop = () => fail(signal!.reason)
@@ -7,6 +7,6 @@ export const orStopped = <Result>(work: Promise<Result>, signal?: AbortSignal) =
     work.then(done, fail).finally(() => signal?.removeEventListener('abort', stop))
   })
 
-/** Waits so many milliseconds. */
+/** Waits `time` milliseconds. */
 export const pause = (time: number, signal?: AbortSignal) =>
   orStopped(new Promise<void>(done => setTimeout(done, time)), signal)

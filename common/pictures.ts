@@ -2,42 +2,42 @@ import * as v from 'valibot'
 import { exactText } from './field'
 import { route } from './route'
 
-/** Work that an API goes on with after its answer. */
+/** An unfinished picture: some APIs answer at once with the id of a task, and go on working. */
 const Task = v.object({
   task_id: v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/)),
-  /** The API that has it. */
+  /** The id of the API. */
   provider: v.string(),
 })
 type PictureTask = v.InferOutput<typeof Task>
 
-/** A picture that somebody asked for, as its message remembers it. */
+/** What a person asked for, as it is stored with the picture's message. */
 export interface WantedPicture {
   prompt: string
-  /** Width*height. */
+  /** Width and height in pixels, as 1280*1280. */
   size: string
-  /** The picture API and its model; empty for the account's first one. */
+  /** The ids of the picture API and its model; empty for the account's first API. */
   provider: string
   model: string
-  /** An API is at work on it. */
+  /** Set while an API is working on the picture. */
   task?: PictureTask
 }
 
 const Side = v.pipe(v.number(), v.minValue(64), v.maxValue(3840))
 
 /**
- * Makes a picture from words. Its address is one of this service, open to whoever has it, for 24 hours. An API that takes
- * its time gives a task to ask about.
+ * Generates a picture. Its URL is on this service and works for 24 hours, for everybody who knows it. A slow API returns a task
+ * instead: ask `pictureStatus` about it.
  */
 export const makePicture = route('/image', {
   prompt: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(32_000, 'A descrição da imagem é longa demais.')),
-  /** Width and height in pixels, as 1280*1280. An API gets the nearest size that it takes. */
+  /** As 1280*1280. An API gets the nearest size that it supports. */
   size: v.pipe(
     v.optional(v.string(), '1024*1024'),
     v.regex(/^\d+\*\d+$/),
     v.transform(size => size.split('*').map(Number)),
     v.tuple([Side, Side]),
   ),
-  /** Empty: the first picture API of the account. */
+  /** Empty for the account's first picture API. */
   provider: v.optional(v.string(), ''),
   model: v.optional(exactText(200), ''),
 }).answers<{ imageUrl: string } | PictureTask>()

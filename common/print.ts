@@ -1,7 +1,7 @@
 import { isRecord } from './record'
 import { sha256 } from './sha256'
 
-/** What isn't stored. */
+/** Stored records leave such values out, so a null field equals a missing one. */
 export const absent = (value: unknown) => value == null || typeof value === 'function'
 
 const sorted = (_: string, value: unknown) =>
@@ -13,7 +13,7 @@ const sorted = (_: string, value: unknown) =>
       )
     : value
 
-/** A short text that tells values apart, so that the old one need not be kept: a 53-bit hash. */
+/** A 53-bit hash of a value, for noticing later that it has changed. Null fields and the order of fields don't count. */
 export const printOf = (value: unknown): string => {
   if (absent(value)) return ''
   const text = JSON.stringify(value, sorted)
@@ -29,5 +29,5 @@ export const printOf = (value: unknown): string => {
   return (4294967296 * (2097151 & b) + (a >>> 0)).toString(36)
 }
 
-/** The same for what strangers write: another value with a print of 53 bits is found in a minute, and none with this one. */
+/** A SHA-256 of a value, for what strangers write: they could find another value with the same `printOf` in a minute. */
 export const sealOf = (value: unknown): string => sha256(JSON.stringify(value, sorted))

@@ -1,3 +1,3 @@
-/** Whether something from outside is an object with fields: neither a list nor nothing. */
+/** Whether a value is an object with fields: not null, and no array. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && !Array.isArray(value)

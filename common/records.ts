@@ -1,16 +1,16 @@
 import { parsed } from './json'
 import { newLines } from './lines'
 
-/** What stands at the end of a stream. */
+/** Ends each stream of an API. */
 export const DONE = '[DONE]'
 
 /**
- * Finds the records of an answer that comes in pieces: those of a stream, each on one line or on several, or the answer itself
- * where it comes whole. What else is in a stream, such as signs of life, is passed over.
+ * Finds the JSON records of a response that arrives in pieces: each record of a stream, on one line or several, or the whole
+ * response if it isn't streamed. Skips everything else, such as keep-alive comments.
  */
 export const newRecords = (read: (json: string) => unknown = parsed) => {
   const lines = newLines()
-  /** The lines of a record that has no end yet. */
+  /** The lines of an unfinished record. */
   let begun: string[] = []
   let length = 0
   let isWhole = false
@@ -39,9 +39,9 @@ export const newRecords = (read: (json: string) => unknown = parsed) => {
     return record
   }
   return {
-    /** The records that end in this piece, `DONE` among them. Strangers may have written anything there. */
+    /** Returns the records that this piece completes, and `DONE`. Records can be any JSON. */
     add: (piece: string) => lines.add(piece).map(take).filter(Boolean),
-    /** The last one, when nothing more comes. What then still waits was cut. */
+    /** Call it at the end of the response: returns the last record. `waiting` then tells whether the response was cut off. */
     end() {
       const last = lines.add('\n').map(take)
       const left = length
@@ -49,7 +49,7 @@ export const newRecords = (read: (json: string) => unknown = parsed) => {
       if (record === undefined) length = left
       return [...last, record].filter(Boolean)
     },
-    /** Characters of a record that has no end yet. */
+    /** The length of the unfinished record. */
     waiting: () => length + lines.waiting(),
   }
 }

@@ -1,4 +1,4 @@
-/** What tells a model which language to answer in, each in that language. */
+/** Tells a model which language to answer in. */
 const I18N_AI_DIRECTIVE = {
   pt: 'IDIOMA — regra obrigatória: responda sempre em português do Brasil, qualquer que seja o idioma da pergunta, do histórico ou do contexto. Toda a comunicação com a pessoa é em português: explicações, respostas, comentários, descrições, resumos e qualquer texto corrido; no modo código, isso inclui os comentários dentro do código e toda explicação em volta dele. Termos técnicos específicos, identificadores (nomes de funções, variáveis e classes), palavras-chave da linguagem de programação e nomes de bibliotecas e frameworks podem ficar no idioma original, em geral o inglês. Nunca escreva frases ou explicações em outro idioma nem misture idiomas ao falar com a pessoa.',
   en: 'LANGUAGE — mandatory rule: always answer in English, whatever the language of the question, of the history or of the context. All communication with the person is in English: explanations, answers, comments, descriptions, summaries and any running text; in code mode this includes the comments inside the code and every explanation around it. Specific technical terms, identifiers (names of functions, variables and classes), keywords of the programming language and names of libraries and frameworks may stay in their original language. Never write sentences or explanations in any other language, and never mix languages when you address the person.',
@@ -12,7 +12,7 @@ export const LANGUAGES = Object.keys(I18N_AI_DIRECTIVE) as Language[]
 
 export const replyIn = (language: Language) => I18N_AI_DIRECTIVE[language]
 
-/** What a prompt ends with whose answer a parser reads by its Portuguese keys. */
+/** Ends a prompt for JSON: the values are translated, but the keys stay Portuguese, since a parser reads them. */
 export const valuesIn = (language: Language) =>
   language === 'pt'
     ? ''

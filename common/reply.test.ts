@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { newRecords } from './records'
 import { newReading, newWhole, type Reply } from './reply'
 
-/** What comes of a stream, in pieces of this many characters. */
+/** Reads a stream that arrives in pieces of `size` characters. */
 const read = (stream: string, size: number) => {
   const records = newRecords()
   const reading = newReading()
@@ -28,7 +28,7 @@ const DONE = 'data: [DONE]\n\n'
 const name = 'read_file'
 const a = '{"filePath":"a.ts"}'
 const b = '{"filePath":"b.ts"}'
-/** An id that no other call has. */
+/** A generated id. */
 const NEW = expect.stringMatching(/^call_\w{5,}$/)
 const both = [
   ['x', name, a],
@@ -198,19 +198,19 @@ describe.each(cases)('%s', (_, stream, expected) => {
   })
 })
 
-test('calls without ids get others in each answer of a conversation', () => {
+test('calls without ids get a new id in each answer', () => {
   const answer = () => read(calls({ function: { name, arguments: a } }), 100).calls[0][0]
   expect(answer()).not.toBe(answer())
 })
 
-test('what a vendor wants back may come in any number of fields, and costs no more than its size', () => {
+test('collects 50,000 fields that a vendor wants back, in linear time', () => {
   const fields = Array.from({ length: 50_000 }, (_, at) => ({ extra_content: { [`a${at}`]: at } }))
   const { back } = read(deltas(...fields), 64 * 1024)
   expect(Object.keys(back.extra_content as object)).toHaveLength(fields.length)
 })
 
-test('a stream in the place of a whole answer', () => {
-  // Some sign a call, and some its name.
+test('reads a stream although a whole answer was asked for', () => {
+  // Some vendors sign the call, others its function.
   const called = { name, arguments: a, thought_signature: 't' }
   const call = { index: 0, id: 'x', type: 'function', function: called, extra_content: { sign: 's' } }
   const stream = deltas({ reasoning_content: 'Leio.' }, { tool_calls: [call] }) + ends('tool_calls') + DONE

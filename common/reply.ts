@@ -4,11 +4,11 @@ import { isRecord } from './record'
 import { DONE, newRecords } from './records'
 import { newWords } from './thoughts'
 
-/* What models answer, whichever way their APIs tell it: the one place that knows how those differ. */
+/* The only place that knows how APIs differ in their answers. */
 
 type Fields = Record<string, unknown>
 
-/** What an API counted. */
+/** The tokens that an API counted. */
 interface Usage {
   prompt_tokens?: number
   completion_tokens?: number
@@ -17,24 +17,24 @@ interface Usage {
   [field: string]: unknown
 }
 
-/** What one record adds to an answer. */
+/** What one record of a response adds to the answer. */
 export interface Piece {
-  /** Also what a model says when it refuses. Thoughts may still stand in front of it. */
+  /** The text, or the model's refusal. It may still begin with reasoning between `<think>` tags. */
   text: string
   thoughts: string
   calls: CallPiece[]
-  /** The model's message as far as this record has it. */
+  /** The model's message in this record, as the API sent it. */
   said: Fields
   usage?: Usage
-  /** Why the answer ends here, in the API's own word. */
+  /** Set where the answer ends: the API's own `finish_reason`. */
   end?: string
-  /** The model itself speaks, if only to say nothing. */
+  /** Whether the record is from the model, even if it says nothing. */
   isSpoken: boolean
-  /** The record complains, and is no piece at all. */
+  /** Whether the record is an error. */
   isComplaint: boolean
 }
 
-/** Plain text, or the parts of a list that hold some: those of the answer, or of the thoughts that stand beside it. */
+/** The text in a message's `content`, a string or a list of parts; with 'thinking', the reasoning among the parts. */
 export const wordsIn = (content: unknown, kind: 'text' | 'thinking' = 'text'): string => {
   if (typeof content === 'string') return kind === 'text' ? content : ''
   if (!Array.isArray(content)) return ''
@@ -48,11 +48,11 @@ const complains = ({ error, object, base_resp }: Fields) =>
 
 const choiceIn = ({ choices }: Fields): Fields => (Array.isArray(choices) && isRecord(choices[0]) ? choices[0] : {})
 
-/** Reads the records of one answer, be they pieces of a stream or the whole of it. */
+/** Returns a function that reads the records of one answer, streamed or whole. */
 export const newReader = () => {
   const callOf = newCalls()
   return (said: unknown): Piece | null => {
-    // Some put a complaint into a list.
+    // Some APIs put an error into a list.
     const record = Array.isArray(said) ? said[0] : said
     if (!isRecord(record)) return null
     const choice = choiceIn(record)
@@ -61,11 +61,11 @@ export const newReader = () => {
     const { content, refusal, reasoning, reasoning_content, thinking, tool_calls, function_call } = told
     const thoughts =
       wordsIn(reasoning_content) || wordsIn(reasoning) || wordsIn(isRecord(thinking) ? thinking.content : thinking)
-    const asked = Array.isArray(tool_calls) ? tool_calls : function_call ? [{ function: function_call }] : []
+    const rawCalls = Array.isArray(tool_calls) ? tool_calls : function_call ? [{ function: function_call }] : []
     return {
       text: wordsIn(content) || wordsIn(refusal),
       thoughts: thoughts + wordsIn(content, 'thinking'),
-      calls: asked.map(callOf).filter(call => !!call),
+      calls: rawCalls.map(callOf).filter(call => !!call),
       said: told,
       usage: isRecord(record.usage) ? record.usage : undefined,
       end: typeof end === 'string' && end ? end : isRecord(message) ? 'stop' : undefined,
@@ -75,12 +75,12 @@ export const newReader = () => {
   }
 }
 
-/** The fields of a record whose text comes in pieces. Others, such as signatures, come whole. */
+/** The fields whose text is streamed in pieces. All others, such as signatures, come whole. */
 const GROWING = ['text', 'summary', 'content']
 
 /**
- * What came before and what comes now: a text goes on, and so do a record and the last part of a list. They grow in place, since
- * an API may send as many pieces as it likes.
+ * Appends a streamed piece to what came before. Objects and lists are changed in place, so that the cost stays linear however
+ * many pieces an API sends.
  */
 const joined = (before: unknown, more: unknown): unknown => {
   if (typeof before === 'string' && typeof more === 'string') return before + more
@@ -98,43 +98,43 @@ const joined = (before: unknown, more: unknown): unknown => {
   return before
 }
 
-/** Adds what came later to what a vendor wants back. */
+/** Merges later pieces into the fields that a vendor wants back. */
 export const addTo = (fields: Fields, more: Fields) => {
   for (const name in more) fields[name] = Object.hasOwn(fields, name) ? joined(fields[name], more[name]) : more[name]
 }
 
-/** An answer as far as it has come. */
+/** An answer, as far as it has arrived. */
 export interface Reply {
   text: string
   thoughts: string
   calls: ToolCall[]
-  /** What its vendor wants to have back with the next question, and may refuse it without. */
+  /** Fields that the vendor expects back with the next request, and may refuse it without. */
   back: Fields
   usage: Usage | null
-  /** Why it ended, in the API's own word; null as long as it says nothing of an end. */
+  /** The API's own `finish_reason`; null until the answer has ended. */
   end: string | null
 }
 
-/** Puts an answer together from its records while they come. */
+/** Assembles an answer from its records as they arrive. */
 export const newReading = () => {
   const read = newReader()
   const words = newWords()
   const beside = { thoughts: '' }
   const reply: Reply = { text: '', thoughts: '', calls: [], back: {}, usage: null, end: null }
-  const tell = () => {
+  const update = () => {
     reply.text = words.text()
     reply.thoughts = beside.thoughts + words.thoughts()
   }
   return {
     reply,
-    /** Takes a record in, unless it is a complaint, and gives what it said. */
+    /** Adds a record to the answer, unless it is an error, and returns what it contains. */
     take(record: unknown): Piece | null {
       if (record === DONE) reply.end ??= 'stop'
       const piece = read(record)
       if (!piece || piece.isComplaint) return piece
       beside.thoughts += piece.thoughts
       if (piece.text) words.add(piece.text, !!beside.thoughts)
-      if (piece.text || piece.thoughts) tell()
+      if (piece.text || piece.thoughts) update()
       for (const { index, id, type, function: called, ...more } of piece.calls) {
         if (id && type) reply.calls.push({ ...more, id, type, function: called as ToolCall['function'] })
         else {
@@ -148,15 +148,15 @@ export const newReading = () => {
       reply.end ??= piece.end ?? null
       return piece
     },
-    /** Nothing more comes. */
+    /** Call it at the end of the response. */
     finish() {
       words.end()
-      tell()
+      update()
     },
   }
 }
 
-/** The message with which a model hears its own answer again. */
+/** The answer as a message of the next request. */
 const messageOf = ({ text, back, calls }: Reply): Turn => ({
   role: 'assistant',
   content: text,
@@ -170,8 +170,8 @@ interface Whole {
 }
 
 /**
- * Puts an answer together in the form in which APIs give whole ones, be it that or a stream. It has no choices where nobody
- * answered. A record that complains in its place is given as it is.
+ * Assembles a response, streamed or not, into the form that whole ones have. It has no `choices` if the model said nothing. An
+ * error is returned as it is.
  */
 export const newWhole = (read?: (json: string) => unknown) => {
   const records = newRecords(read)
@@ -187,7 +187,7 @@ export const newWhole = (read?: (json: string) => unknown) => {
     first ??= record
   }
   return {
-    /** Takes the next piece, and tells whether it was the last: some keep their connection open. */
+    /** Adds a piece, and returns whether it was the last: some APIs don't close the connection. */
     add(piece: string) {
       records.add(piece).forEach(take)
       return isOver
@@ -209,10 +209,10 @@ export const newWhole = (read?: (json: string) => unknown) => {
   }
 }
 
-/** Characters of an answer that are read at once. */
+/** How many characters are read at once. */
 const SOME = 16 * 1024
 
-/** The same for one that is all there. Stops after each piece. */
+/** Reads a complete response. Yields after each piece, so that the caller can let other work in between. */
 export function* readWhole(text: string, read?: (json: string) => unknown): Generator<void, Whole> {
   const whole = newWhole(read)
   for (let at = 0; at < text.length && !whole.add(text.slice(at, at + SOME)); at += SOME) yield

@@ -1,12 +1,11 @@
-/** A room's code is also what lets people in. It stands in paths and addresses, so nothing else may pass for one. */
+/** A room's code is also its password. It becomes part of paths and URLs, so nothing else may pass for one. */
 export const isRoomCode = (text: string) => /^[A-Z0-9]{4,8}$/.test(text)
 
-/** The code in what somebody typed or pasted: blanks and dashes don't count, and a room's link has it too. */
+/** Finds the code in what somebody typed or pasted: spaces and dashes don't count, and a room's link contains it too. */
 export const roomCodeIn = (given: string) =>
   (/[?&](?:coop|room)=([^&#\s]*)/i.exec(given)?.[1] ?? given).replace(/[\s-]/g, '').toUpperCase()
 
-/** What goes with a room. Whom its host has taken out of it stays out of the next one under its code. */
+/** What is deleted with a room. `removed` stays: people whom the host removed can't join the next room under its code. */
 export const ROOM_PARTS = ['meta', 'participants', 'turn', 'chat', 'typing', 'messages', 'estruturas', 'code']
 
-/** People who may be in a room at a time. */
 export const MOST_PARTICIPANTS = 6

@@ -1,31 +1,31 @@
 import type { GenericSchema, InferInput, InferOutput, ObjectEntries, ObjectSchema } from 'valibot'
 
-/** What a body holds: its fields, or a schema where some go only with others. */
+/** The schema of a request's body: its fields, or a whole schema if some fields depend on others. */
 export type Form = ObjectEntries | GenericSchema
 
 type SchemaOf<Body extends Form> = Body extends ObjectEntries ? ObjectSchema<Body, undefined> : Body
-/** A body as the page gives it, and as the service takes it. */
+/** `Given` is the body that the page sends, `Taken` the same after validation, with all defaults. */
 export type Given<Body extends Form> = InferInput<SchemaOf<Body>>
 export type Taken<Body extends Form> = InferOutput<SchemaOf<Body>>
 
-/** One route of the service, as the service and the page both know it. Every route is a POST with JSON. */
+/** The contract of a route, which the page and the service share. Every route is a POST with JSON. */
 export interface Route<Body extends Form = Form, Answer = unknown> {
   path: string
-  /** What the service takes. A body of another form is refused before the route's own code sees it. The page has only the type. */
+  /** Validates each request before the route's code sees it. The build removes it from the page, which only needs the type. */
   body: Body
-  /** Never there: it only carries the answer's type. */
+  /** Always absent: it only carries the response's type. */
   answer?: () => Answer
 }
 
 export const route = <Body extends Form = Record<never, never>>(path: string, body = {} as Body) => ({
-  /** A route that has nothing to say answers `void`. */
+  /** Sets the response's type; `void` for an empty response. */
   answers: <Answer = void>(): Route<Body, Answer> => ({ path, body }),
 })
 
-/** What the service answers when it refuses: a Portuguese text and what fills its `{places}`. The page translates it. */
+/** The response to a refused request: a Portuguese text for the page to translate, with the values of its `{places}`. */
 export interface Refused {
   error: string
   values?: Record<string, string | number>
-  /** Seconds after which the same may be asked again; 0 where that may help in a moment. */
+  /** Seconds to wait before a retry; 0 if one may help right away. */
   after?: number
 }

@@ -9,7 +9,7 @@ test.each<[string, object, object, joined: object, collides: boolean]>([
   ['one entry, in two ways', { site: 'x' }, { site: 'y' }, { site: 'x' }, true],
   ['a list', { times: [] }, { times: ['RH'] }, { times: [] }, true],
   ['only there', {}, { times: ['RH'] }, { times: ['RH'] }, false],
-])('two people change %s', (_, mine, theirs, joined, collides) => {
+])('merges the changes of two people: %s', (_, mine, theirs, joined, collides) => {
   const [own, now] = [
     { ...before, ...mine },
     { ...before, ...theirs },
@@ -23,6 +23,6 @@ test.each([
   ['Seja breve.\nCite fontes.', 'Seja breve.\nUse listas.\n\nSim.', 'Seja breve.\nCite fontes.\n\nUse listas.\n\nSim.'],
   ['Seja breve.', 'Seja breve.\nUse listas.', 'Seja breve.\nUse listas.'],
   ['Seja breve.\nCite fontes.', 'Cite fontes.\nSeja breve.', 'Seja breve.\nCite fontes.'],
-])('of %j and %j, all lines stand, and each once', (one, other, both) => {
+])('merging %j and %j keeps each line once', (one, other, both) => {
   expect(writtenOver(one, other)).toBe(both)
 })

@@ -1,9 +1,9 @@
-/** Follows a JSON text that may come in pieces. What stands within its quotes doesn't count. */
+/** Counts the nesting and the values of a JSON text that may arrive in pieces. Strings are skipped. */
 export const newScan = () => {
   let isQuoted = false
   let isEscaped = false
   const scan = {
-    /** Of the brackets that are open, now and at most. */
+    /** The number of open brackets; `deepest` is its maximum. */
     depth: 0,
     deepest: 0,
     values: 0,

@@ -1,16 +1,16 @@
 const PRIMES: number[] = []
 for (let n = 2; PRIMES.length < 64; n++) if (PRIMES.every(prime => n % prime)) PRIMES.push(n)
 
-/** The first bits behind the point of each prime's root. */
+/** The first 32 bits of the fraction of each prime's square or cube root. */
 const rootsOf = (primes: number[], power: number) =>
   Int32Array.from(primes, prime => (prime ** (1 / power) % 1) * 2 ** 32)
 
 const START = rootsOf(PRIMES.slice(0, 8), 2)
 const ROUNDS = rootsOf(PRIMES, 3)
 
-const turn = (word: number, by: number) => (word >>> by) | (word << (32 - by))
+const rotate = (word: number, by: number) => (word >>> by) | (word << (32 - by))
 
-/** SHA-256 of a text or of bytes, as hex. The browser's own answers later, and what is being drawn can't wait for that. */
+/** SHA-256 as hex. The browser's own function is asynchronous, and can't be used while drawing. */
 export const sha256 = (content: string | Uint8Array): string => {
   const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content
   const { length } = bytes
@@ -28,12 +28,12 @@ export const sha256 = (content: string | Uint8Array): string => {
         const [early, late] = [words[at - 15], words[at - 2]]
         words[at] =
           words[at - 16] +
-          (turn(early, 7) ^ turn(early, 18) ^ (early >>> 3)) +
+          (rotate(early, 7) ^ rotate(early, 18) ^ (early >>> 3)) +
           words[at - 7] +
-          (turn(late, 17) ^ turn(late, 19) ^ (late >>> 10))
+          (rotate(late, 17) ^ rotate(late, 19) ^ (late >>> 10))
       }
-      const one = h + (turn(e, 6) ^ turn(e, 11) ^ turn(e, 25)) + ((e & f) ^ (~e & g)) + ROUNDS[at] + words[at]
-      const other = (turn(a, 2) ^ turn(a, 13) ^ turn(a, 22)) + ((a & b) ^ (a & c) ^ (b & c))
+      const one = h + (rotate(e, 6) ^ rotate(e, 11) ^ rotate(e, 25)) + ((e & f) ^ (~e & g)) + ROUNDS[at] + words[at]
+      const other = (rotate(a, 2) ^ rotate(a, 13) ^ rotate(a, 22)) + ((a & b) ^ (a & c) ^ (b & c))
       ;[h, g, f, e, d, c, b, a] = [g, f, e, (d + one) | 0, c, b, a, (one + other) | 0]
     }
     for (const [at, word] of [a, b, c, d, e, f, g, h].entries()) sum[at] += word

@@ -1,4 +1,4 @@
-/** What each may have of something that is less than all want: what a small one leaves goes to the larger ones. */
+/** Divides `most` among items that want `sizes`. What small items leave over goes to the larger ones. */
 export const sharesOf = (sizes: number[], most: number) => {
   const shares = [...sizes]
   let left = most

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { route, type Taken } from './route'
 
-/** The project tools in which tasks can be made, each with what lets a person's service in. */
+/** The project tools in which tasks can be created, each with the credentials that it needs. */
 export const TASK_CREDENTIALS = {
   trello: ['apiKey', 'token'],
   clickup: ['token'],
@@ -18,7 +18,7 @@ export type TaskProvider = keyof typeof TASK_CREDENTIALS
 const provider = v.picklist(Object.keys(TASK_CREDENTIALS) as TaskProvider[])
 const Id = v.pipe(v.string(), v.minLength(1), v.maxLength(300))
 
-/** A key as it stands in a header: whatever else was copied along is a mistake. */
+/** Only characters that a header can carry: any other was copied by mistake. */
 const Credential = v.optional(
   v.pipe(
     v.string(),
@@ -28,13 +28,13 @@ const Credential = v.optional(
   ),
 )
 
-/** Whose connection is used: the person's own, or their organisation's. */
+/** Whose account at the tool is used: the person's own, or their organisation's. */
 export type TaskSource = 'user' | 'org'
 
-/** What somebody has of one tool. */
+/** A person's connections to one tool. */
 export interface TaskConnection {
   connected: boolean
-  /** The one in force. */
+  /** The connection that is used. */
   source?: TaskSource
   hasOrg: boolean
   orgUsername: string
@@ -43,7 +43,7 @@ export interface TaskConnection {
 }
 
 interface TaskStatus {
-  /** Whether the account may make tasks at all. */
+  /** Whether the account may create tasks. */
   feature: boolean
   connected: boolean
   firstConnected?: TaskProvider
@@ -53,11 +53,11 @@ interface TaskStatus {
 export interface TaskPerson {
   id: string
   fullName: string
-  /** What the tool tells people apart by: a user name where it has some, else an address. */
+  /** The user name, or an e-mail address at tools without user names. */
   username: string
 }
 
-/** Where a task can go. What tools call a list varies: a column, a section, a state, a kind of task. */
+/** A place for tasks. Its lists are columns, sections, states or kinds of task, depending on the tool. */
 export interface TaskBoard {
   id: string
   name: string
@@ -66,9 +66,9 @@ export interface TaskBoard {
 
 export interface TaskMeta {
   boards: TaskBoard[]
-  /** The person's organisation; empty without one. */
+  /** The name of the person's organisation; empty if they have none. */
   orgName: string
-  /** Whose connection is used. */
+  /** The person as the tool knows them. */
   me: TaskPerson
   source: TaskSource
 }
@@ -79,10 +79,7 @@ export const taskMembers = route('/task/board-members', { provider, boardId: Id 
   members: TaskPerson[]
 }>()
 
-/**
- * Makes a task. Refused with status 504 where nobody knows whether the tool has made it: any other refusal says that it
- * hasn't.
- */
+/** Creates a task. After status 504 the task may exist, so a retry could create another; after other errors it doesn't. */
 export const createTask = route('/task/create', {
   provider,
   listId: Id,
@@ -98,10 +95,10 @@ export const createTask = route('/task/create', {
 }).answers<{ title: string; url: string }>()
 export type NewTask = Omit<Taken<typeof createTask.body>, 'provider'>
 
-/** A tool, and what lets the service in: each has some of these. */
+/** The credentials for a tool, which needs only some of them: see `TASK_CREDENTIALS`. */
 export const TaskAccount = { provider, apiKey: Credential, token: Credential, domain: Credential, email: Credential }
 
-/** Connects the person's own account of a tool, once that has let the service in. */
+/** Connects the person's own account, after checking that the tool accepts it. */
 export const connectTasks = route('/task/connect', TaskAccount).answers<{ username: string }>()
 export const disconnectTasks = route('/task/disconnect', { provider }).answers()
 export const preferTasks = route('/task/prefer', {

@@ -9,7 +9,7 @@ test.each([
   ['1️⃣ ❤️‍🔥 می‌خواهم', '1️⃣ ❤️‍🔥 می‌خواهم'],
   ['Oi\u{e0073}\u{e0069}', 'Oi\\u{e0073}\\u{e0069}'],
   ['O\ufe01i\u200d\u200c\u3164', 'O\\ufe01i\\u200d\\u200c\\u3164'],
-])('%j is shown as what it is', (text, shown) => {
+])('shows hidden and reordering characters in %j', (text, shown) => {
   expect(undisguised(text)).toBe(shown)
 })
 
@@ -18,11 +18,11 @@ test.each([
   ['ls\n \n\n\t\n\nrm -r .', 'ls\n⋮\nrm -r .'],
   [`ls${'\u00a0'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
   [`ls${'\u2800'.repeat(9000)}rm -r .`, 'ls ⋯ rm -r .'],
-])('%j is in sight as a whole', (text, shown) => {
+])('shortens the gaps in %j', (text, shown) => {
   expect(inSight(text)).toBe(shown)
 })
 
-test('an address shows whose it is', () => {
+test('an address with lookalike letters shows its real host', () => {
   expect(shownAddress('https://аpple.com/preço?d=nome%20e%20salário')).toBe(
     'https://xn--pple-43d.com/preço?d=nome e salário',
   )

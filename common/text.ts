@@ -1,10 +1,10 @@
-/** A text with every `{name}` filled in. */
+/** Replaces each `{name}` in a text by its value. */
 export const filled = (text: string, values?: Record<string, unknown>): string =>
   values
     ? text.replace(/\{([^{}]+)\}/g, (place, name) => (Object.hasOwn(values, name) ? String(values[name]) : place))
     : text
 
-/** The beginning of a text. No emoji is cut in two: not every program takes half of one. */
+/** The first `length` characters of a text, without half an emoji at the end, which some programs refuse. */
 export const beginning = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, '')
 
 const writtenOut = (sign: string) => {
@@ -12,7 +12,7 @@ const writtenOut = (sign: string) => {
   return code.length > 4 ? `\\u{${code}}` : `\\u${code}`
 }
 
-/** The signs that nobody sees where they belong: an emoji's second part, and what joins or parts the letters of some scripts. */
+/** Invisible characters that are harmless in their place: parts of emojis, and joiners between letters of some scripts. */
 const FITTING = /(?<=\p{Emoji})\ufe0f|(?<=[^\0-\x7f\u200c\u200d])[\u200c\u200d]/u
 const DISGUISE = new RegExp(
   `[\\0-\\x08\\x0b\\x0c\\x0e-\\x1f\\x7f-\\x9f\\u2028\\u2029]|\\r(?!\\n)|(?!${FITTING.source})\\p{Default_Ignorable_Code_Point}`,
@@ -20,23 +20,23 @@ const DISGUISE = new RegExp(
 )
 
 /**
- * A text that somebody decides about, with the signs written out that would show it otherwise than it is: they turn its order
- * around, or are nowhere to be seen. A model reads whole sentences in those.
+ * Makes invisible characters, and those that reverse the order of a text, visible as escapes. Otherwise they could hide from a
+ * person what they approve, or pass whole sentences to a model unseen.
  */
 export const undisguised = (text: string) => text.replace(DISGUISE, writtenOut)
 
-/** The same where a text may be long: what stands far below or beside an empty beginning would be overlooked. */
+/** As `undisguised`, and also shortens large gaps, below or beside which the rest of a text would be overlooked. */
 export const inSight = (text: string) =>
   undisguised(text)
-    // Nobody tells this sign from a space.
+    // An empty Braille pattern, which looks like a space.
     .replaceAll('\u2800', ' ')
     .replace(/\n(?:[^\S\n]*\n){3,}/g, '\n⋮\n')
     .replace(/[^\S\n]{40,}/g, ' ⋯ ')
 
-/** The same on one line. */
+/** As `undisguised`, for a text that has to stay on one line. */
 export const undisguisedLine = (text: string) => undisguised(text).replace(/[\t\r\n]/g, writtenOut)
 
-/** An address as it will be asked for: letters that only look like those of a known name show as what they are. */
+/** A URL as the browser will request it: a host with letters that only look like those of a known name is shown in Punycode. */
 export const shownAddress = (address: string) => {
   try {
     return decodeURI(new URL(address).href)

@@ -1,25 +1,25 @@
 const TAGS = ['<think>', '<thinking>', '<thought>']
 const OPENS = /^\s*<(?:think|thinking|thought)>/
 const CLOSES = /<\/(?:think|thinking|thought)>/
-/** Thoughts that nothing opened end with a line of their own: an answer may well speak of the tag. */
+/** Without an opening tag, only a closing one at the end of a line counts: an answer may well mention the tag. */
 const CLOSES_LINE = /<\/(?:think|thinking|thought)>(?=[^\S\n]{0,8}\n)/
-/** More characters than such an end has, or an opening with the blanks before it. */
+/** Longer than any of these tags with the blanks around it. */
 const MARK = 32
 
-/** Whether what stands before a closing tag is an answer that shows how such tags are used. */
+/** Whether the text before a closing tag is an answer that shows how such tags are used. */
 const isExample = (before: string) => /<th(ink|ought)/.test(before) || before.split('```').length % 2 === 0
 
 /**
- * Tells the thoughts that many models write in front of their answer from the answer itself. Some templates open them before
- * the model begins, so that only the closing tag comes: until then they pass for the answer.
+ * Separates the reasoning that many models write between tags from the answer after it. Some chat templates open the tag
+ * themselves, so that only the closing one arrives: until then, the reasoning counts as the answer.
  */
 export const newWords = () => {
-  /** What opened the thoughts; empty where nothing did, and null as long as a tag may be on its way. */
+  /** The opening tag; empty if there is none, and null while one may still arrive. */
   let opening: string | null = null
-  /** What came behind that, and its last characters, in which a tag may have begun. */
+  /** The text after that, and its last characters, in which a tag may have begun. */
   let written = ''
   let last = ''
-  let parted: { thoughts: string; text: string } | undefined
+  let result: { thoughts: string; text: string } | undefined
 
   const look = (piece: string, isEnd: boolean, isBeside: boolean) => {
     if (opening === null) {
@@ -32,28 +32,28 @@ export const newWords = () => {
     last = now.slice(-MARK)
     const found = (opening ? CLOSES : CLOSES_LINE).exec(now)
     const end = written.length + (isEnd ? 1 : 0) - now.length + (found?.index ?? 0)
-    if (!opening && (isBeside || (found && isExample(written.slice(0, end))))) parted = { thoughts: '', text: written }
-    else if (found) parted = { thoughts: written.slice(0, end), text: written.slice(end + found[0].length) }
+    if (!opening && (isBeside || (found && isExample(written.slice(0, end))))) result = { thoughts: '', text: written }
+    else if (found) result = { thoughts: written.slice(0, end), text: written.slice(end + found[0].length) }
   }
   return {
-    /** Where thoughts came `beside` the text, only what opens some in it ends them. */
+    /** `beside`: reasoning came in a field of its own, so a closing tag counts only after an opening one. */
     add(piece: string, beside = false) {
-      if (parted) parted.text += piece
+      if (result) result.text += piece
       else {
         written += piece
         look(piece, false, beside)
       }
     },
-    /** Nothing more comes. */
+    /** Call it at the end of the text. */
     end() {
-      if (!parted) look('', true, false)
+      if (!result) look('', true, false)
     },
-    text: () => parted?.text ?? (opening === '' ? written : ''),
-    thoughts: () => parted?.thoughts ?? (opening ? written : ''),
+    text: () => result?.text ?? (opening === '' ? written : ''),
+    thoughts: () => result?.thoughts ?? (opening ? written : ''),
   }
 }
 
-/** A whole text without the thoughts in front of it. */
+/** Removes the reasoning at the beginning of a complete text. */
 export const withoutThoughts = (text: string) => {
   const words = newWords()
   words.add(text)

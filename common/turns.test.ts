@@ -3,7 +3,7 @@ import type { ModelMessage } from './chat'
 import type { Turn } from './completions'
 import { inTurns, withoutSystem } from './turns'
 
-test('a conversation as the strictest models take it', () => {
+test('rearranges a conversation for models that want turns in strict order', () => {
   const picture = { type: 'image_url' as const, image_url: { url: 'data:' } }
   const messages: ModelMessage[] = [
     { role: 'system', content: 'Seja breve.' },
@@ -28,7 +28,7 @@ test('a conversation as the strictest models take it', () => {
   expect(inTurns(inTurns(messages))).toEqual(inTurns(messages))
 })
 
-test('nobody speaks between the results of tools and the model', () => {
+test('puts no message between the results of tools and the answer', () => {
   const call = { role: 'assistant' as const, content: '', tool_calls: [{ id: 'a' }] }
   const result = { role: 'tool' as const, content: '42', tool_call_id: 'a' }
   const messages: Turn[] = [

@@ -2,7 +2,7 @@ import type { Turn } from './completions'
 
 type Content = Turn['content']
 
-/** What models say that take only certain speakers in a certain order. */
+/** Whether an API's error is about the roles of messages or their order. */
 export const isAboutTurns = (complaint: string) =>
   /\balternat|\broles?\b|\b(system|developer) (role|message|prompt|instruction)/i.test(complaint)
 
@@ -12,10 +12,10 @@ const partsOf = (content: Content) =>
 const joined = (contents: Content[]): Content =>
   contents.every(one => typeof one === 'string') ? contents.join('\n\n') : contents.flatMap(partsOf)
 
-/** Calls of tools and their results have more fields, and stay as they are. */
+/** Tool calls and their results have more fields, and aren't merged. */
 const isPlain = (message: Turn) => Object.keys(message).length === 2
 
-/** Those who speak several times in a row say all of it at once. */
+/** Merges neighbouring messages of the same role. */
 export const merged = <Message extends Turn>(messages: Message[]) => {
   const turns: Message[][] = []
   for (const message of messages) {
@@ -28,14 +28,14 @@ export const merged = <Message extends Turn>(messages: Message[]) => {
   )
 }
 
-/** The program's own words as part of the question beside them. */
+/** Turns a system message into one of the person. */
 const asQuestion = <Message extends Turn>(message: Message): Message =>
   message.role === 'system' ? { ...message, role: 'user' } : message
 
 /**
- * The same conversation for models that take one system message, and then questions and answers in turn, a question first. What
- * was said before it, such as a greeting, is told to the model. What the program says at the end joins the last question, since
- * nobody but the model may speak behind the results of its tools.
+ * Rearranges a conversation for models that want one system message first, and then questions and answers in turn. Answers before
+ * the first question, such as a greeting, go into the system message. System messages at the end go into the last question, since
+ * nothing may stand between the results of tools and the model's answer.
  */
 export const inTurns = <Message extends Turn>(messages: Message[]): Message[] => {
   const first = messages.findIndex(({ role }) => role === 'user')
@@ -50,6 +50,6 @@ export const inTurns = <Message extends Turn>(messages: Message[]): Message[] =>
   return merged([...told, ...[...messages.slice(first, next), ...reminders].map(asQuestion), ...work])
 }
 
-/** The same for models that know no system message at all. */
+/** As `inTurns`, for models without system messages: they become part of the first question. */
 export const withoutSystem = <Message extends Turn>(messages: Message[]): Message[] =>
   merged(inTurns(messages).map(asQuestion))

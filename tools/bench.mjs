@@ -5,7 +5,7 @@ import { build, install } from './ready.mjs'
 if (!install()) process.exit(1)
 build()
 
-/** `npm run bench` measures everything, `npm run bench render` one thing. */
+/** `npm run bench` runs all benchmarks, `npm run bench render` only that one. */
 const names = process.argv.slice(2)
 for (const name of names.length
   ? names

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
-/** The journeys that take longest. A machine that has run none yet only knows how large their files are. */
+/** The slowest journeys. Before the first run, Vitest can only sort files by their size. */
 const LONGEST = ['account', 'access', 'rooms', 'desktop', 'onboarding', 'desktop-tools', 'concierge', 'sync']
 
 const placeOf = ({ moduleId }: TestSpecification) => {
@@ -9,7 +9,7 @@ const placeOf = ({ moduleId }: TestSpecification) => {
   return place < 0 ? LONGEST.length : place
 }
 
-/** Begins with the longest journeys, so that at the end nobody waits for one of them alone. */
+/** Runs the slowest journeys first, so that none of them runs alone at the end. */
 export class LongestFirst extends BaseSequencer {
   async sort(files: TestSpecification[]) {
     const sorted = await super.sort(files)

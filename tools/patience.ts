@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** What a test waits for comes as late as a busy machine brings it: only what never comes is a fault. */
+/** Long timeouts for `vi.waitFor` and `vi.waitUntil`: on a busy machine everything takes longer, and that is no fault. */
 const PATIENCE = { timeout: 60_000 }
 
 const { waitFor, waitUntil } = vi

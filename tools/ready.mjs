@@ -23,7 +23,7 @@ if (major < 20 || (major === 20 && minor < 19)) {
 
 process.chdir(join(import.meta.dirname, '..'))
 
-const print = (...paths) => {
+const hashOf = (...paths) => {
   const hash = createHash('sha256')
   const read = path => {
     if (!existsSync(path)) return
@@ -37,12 +37,12 @@ const print = (...paths) => {
 const age = path => (existsSync(path) ? statSync(path).mtimeMs : 0)
 
 /**
- * Installs the packages when some are missing: those that build and run Velmora, and for checks the others too. They take the
- * place of those from before once all have come. Answers whether they are there; if not, npm has said why.
+ * Installs the packages if they are missing or outdated; those for tests only with `checks`. The old packages are replaced once
+ * all new ones have arrived. Returns false if that failed, after npm has printed why.
  */
 export const install = ({ checks = false } = {}) => {
   const hasChecks = existsSync('node_modules/vitest')
-  // npm notes there what it has installed.
+  // npm writes this file at the end of an installation.
   const isNew = age('node_modules/.package-lock.json') >= age('package-lock.json')
   if (isNew && (hasChecks || !checks)) return true
   console.log('Installing packages…')
@@ -63,19 +63,19 @@ export const install = ({ checks = false } = {}) => {
   return status === 0
 }
 
-/** Stands there while a build is whole. */
+/** Holds a hash of the sources, and exists only if the build is complete. */
 const mark = 'dist/.made-from'
 
-/** Builds the page and the two programs where their source has changed. */
+/** Builds the page, the service and the desktop if their sources have changed. */
 export const build = () => {
   const sources = 'common page service desktop tools/build package-lock.json README.md vite.config.ts'.split(' ')
-  const made = print(...sources)
+  const made = hashOf(...sources)
   if (existsSync(mark) && readFileSync(mark, 'utf8') === made) return
   console.log('Building…')
   rmSync(mark, { force: true })
   const vite = (...args) => {
     const tool = ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', ...args]
-    // It has said why.
+    // Vite has printed why.
     if (spawnSync(process.execPath, tool, { stdio: 'inherit' }).status !== 0) process.exit(1)
   }
   vite('vite.config.ts')
@@ -83,14 +83,14 @@ export const build = () => {
   writeFileSync(mark, made)
 }
 
-/** Makes Velmora ready to start. An update whose packages can't be fetched waits, and the version from before runs on. */
+/** Installs and builds. If the packages of an update can't be fetched, the version from before starts. */
 export const prepare = () => {
   if (install()) return build()
   if (!existsSync(mark)) process.exit(1)
   console.log('The packages of the new version could not be fetched: the one from before starts.')
 }
 
-/** Whoever ends npm ends its shell with it, which would leave this program running behind everybody's back. */
+/** Ends this program when npm is ended: that only ends the shell between them, and would leave this program running unseen. */
 export const endWithNpm = () => {
   if (!process.env.npm_lifecycle_event) return
   const shell = process.ppid
@@ -98,5 +98,5 @@ export const endWithNpm = () => {
   setInterval(watch, 500).unref()
 }
 
-/** Journeys try what was built, so the test runner calls this before them. */
+/** Vitest calls this before the journeys, which test the build. */
 export { build as setup }

@@ -7,7 +7,7 @@ import { afterEach, expect, test } from 'vitest'
 const folder = mkdtempSync(join(tmpdir(), 'velmora-update-'))
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('an update whose packages can’t be fetched leaves what was there, and starts it', () => {
+test('starts the old version if the packages of an update can’t be fetched', () => {
   const write = (path: string, text: string) => {
     mkdirSync(join(folder, path, '..'), { recursive: true })
     writeFileSync(join(folder, path), text)

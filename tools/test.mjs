@@ -13,13 +13,13 @@ process.env.LANG ||= 'C.UTF-8'
 let passed = 0
 let failed = 0
 
-/** Runs a tool of the project; answers whether it was content. */
+/** Runs a tool from `node_modules`, and returns whether it succeeded. */
 const run = (tool, ...args) =>
   spawnSync(process.execPath, [`node_modules/${tool}`, ...args], { stdio: 'inherit' }).status === 0
 
-const check = (name, content) => {
-  console.log(`${content ? '✓' : '✗'} ${name}`)
-  if (content) passed++
+const check = (name, isGood) => {
+  console.log(`${isGood ? '✓' : '✗'} ${name}`)
+  if (isGood) passed++
   else failed++
 }
 
@@ -29,12 +29,12 @@ build()
 
 const report = 'dist/tests.json'
 rmSync(report, { force: true })
-const content = run('vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile=${report}`)
+const isGood = run('vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile=${report}`)
 if (existsSync(report)) {
   const { numPassedTests, numFailedTests, numFailedTestSuites, testResults } = JSON.parse(readFileSync(report, 'utf8'))
   passed += numPassedTests
-  // A file that can't even be read has no failed test of its own.
-  failed += numFailedTests || (content ? 0 : Math.max(numFailedTestSuites, 1))
+  // A test file that can't be loaded counts as a failure, though none of its tests has failed.
+  failed += numFailedTests || (isGood ? 0 : Math.max(numFailedTestSuites, 1))
   const missing = testResults.flatMap(({ assertionResults }) => assertionResults.map(({ meta }) => meta?.missing))
   for (const one of new Set(missing)) if (one) console.log(`Not tried, since it isn't installed here: ${one}`)
 } else failed++

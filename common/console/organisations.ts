@@ -13,9 +13,9 @@ export interface Organisation {
   name: string
   members: number
   adminUid: string | null
-  /** No quota below it exceeds these. */
+  /** The quotas of roles and people within the organisation can't exceed these. */
   ceiling: Grants
-  /** What is off here is off for all its members. */
+  /** An integration that is off here is off for all members. */
   features: Switches
 }
 
@@ -23,7 +23,7 @@ export const listOrganisations = route('/admin/org-list').answers<{ orgs: Organi
 export const createOrganisation = route('/admin/org-create', {
   name: v.pipe(trimmedText(120), v.minLength(1, 'Digite o nome da empresa.')),
 }).answers<{ orgId: string }>()
-/** `manteveSuperadmin`: the account runs the platform as before, and now this organisation too. */
+/** `manteveSuperadmin`: the account stays a SuperAdmin, and runs this organisation as well. */
 export const setOrganisationAdmin = route('/admin/org-set-admin', { orgId: Id, ...Named }).answers<
   MaybeUnsure & { manteveSuperadmin?: boolean }
 >()
@@ -44,7 +44,7 @@ export const saveRoleProfile = route('/admin/org-role-save', {
   features: Switches,
 }).answers()
 
-/** The team account of a project tool, which an organisation gives to its people. */
+/** An organisation's account at a project tool, which its members can use. */
 export const integrationStatus = route('/admin/org-integration-status', {
   orgId: Id,
   provider: TaskAccount.provider,
@@ -52,7 +52,7 @@ export const integrationStatus = route('/admin/org-integration-status', {
   connected: boolean
   username: string
 }>()
-/** Connects the account once the tool has let the service in, or with `remove` ends the connection. */
+/** Connects the account after checking that the tool accepts it. With `remove`, disconnects it. */
 export const setIntegration = route('/admin/org-set-integration', {
   ...TaskAccount,
   orgId: Id,
@@ -61,7 +61,7 @@ export const setIntegration = route('/admin/org-set-integration', {
 
 export const TEAM_SIZES = ['', '1-10', '11-50', '51-200', '201-1000', '1000+'] as const
 
-/** What an organisation tells of itself, so that instructions can be written for it. */
+/** Facts about an organisation, from which instructions can be drafted. */
 const Profile = {
   site: trimmedText(300),
   setor: trimmedText(200),
@@ -78,17 +78,17 @@ export const saveProfile = route('/admin/org-profile-save', { ...Profile, ...Sco
   Saved<OrganisationProfile>
 >()
 
-/** Writes a first version of the instructions, from the profile and the organisation's site. Nothing is saved. */
+/** Drafts instructions from the profile and the organisation's site. Saves nothing. */
 export const suggestInstructions = route('/admin/org-profile-suggest', {
   ...Profile,
   ...Scope,
   nome: v.optional(trimmedText(120), ''),
 }).answers<{ ok: true; rascunho: string; leuOSite: boolean } | ({ ok: false } & Refused)>()
 
-/** The instructions that every conversation follows: an organisation's own, or the platform's for those without. */
+/** Instructions for every conversation: an organisation's own, or else those of the platform. */
 export interface Instructions {
   texto: string
-  /** They go along with every message. */
+  /** Whether they are switched on. */
   ativo: boolean
 }
 
@@ -96,7 +96,7 @@ export const readInstructions = route('/admin/prompt-get', Scope).answers<
   Instructions & {
     /** "plataforma", or the organisation's id. */
     escopo: string
-    /** What an organisation without its own text takes over from the platform. */
+    /** The platform's text, which applies while the organisation has none of its own. */
     herdado: string
   }
 >()

@@ -4,35 +4,35 @@ import { Code, ROLES, type Role } from '../invites'
 import { route } from '../route'
 import { Email, Id, type MaybeUnsure, Named } from './scope'
 
-/** An account, as those who run the platform or its organisation see it. */
+/** An account, as admins see it. */
 export interface MemberEntry {
   uid: string
-  /** Both may be empty. */
+  /** `name` and `email` may both be empty. */
   name: string
   email: string
   role: Role
   orgId: string | null
   disabled: boolean
-  /** Messages of today, to all APIs. */
+  /** How many messages the person has sent today, to all APIs together. */
   usageToday: number
-  /** What was set for this person alone. */
+  /** Quotas for this person alone. */
   grants: Grants
   features: Switches
   onboarded: boolean
   toured: boolean
   touredAt: number | null
   nickname: string | null
-  /** What they answered when they were new, for SuperAdmins; null where they skipped it. */
+  /** The person's answers in the onboarding; null if they skipped it. Only sent to SuperAdmins. */
   onboard: Record<string, unknown> | null
 }
 
 export const listUsers = route('/admin/users').answers<{ users: MemberEntry[] }>()
 
-/** What somebody used today and in the last 7 days, by API; `image` counts pictures. */
+/** A person's usage today and in the last 7 days, by API; `image` counts pictures. */
 export interface UserUsage {
   hoje: Record<string, { tokens: number }>
   semana: Record<string, { tokens?: number; msgs?: number; count?: number }>
-  /** What these APIs are called; the person's own ones stand together under `OWN_APIS`. */
+  /** The names of these APIs. The person's own APIs are summed up under `OWN_APIS`. */
   nomes: Record<string, string>
 }
 export const userUsage = route('/admin/user-usage', { uid: Id }).answers<UserUsage>()
@@ -53,13 +53,13 @@ export interface InviteEntry {
   orgId: string | null
   uses: number
   active: boolean
-  /** The code works for this address alone. */
+  /** Set if the code is only for this address. */
   email?: string
 }
 
 export const listInvites = route('/admin/invites').answers<{ invites: InviteEntry[] }>()
 
-/** Makes a code that was typed, or one for an address. */
+/** Creates an invitation with the given code, or with a random one for an e-mail address. */
 export const createInvite = route('/admin/invite-create', {
   code: v.optional(Code),
   role: v.optional(v.picklist(ROLES), 'member'),

@@ -15,37 +15,37 @@ import {
 import { route } from '../route'
 import { Id, Scope } from './scope'
 
-/** What can be limited for the people of whoever asks: those of an organisation, or everybody. */
+/** What the caller can limit for their people: a SuperAdmin for everybody, an organisation's admin for its members. */
 export interface Limited {
   features: { id: string; label: string }[]
   provedores: Pick<ModelProvider, 'id' | 'label' | 'kind'>[]
 }
 export const listFeatures = route('/admin/features-list').answers<Limited>()
 
-/** Stands in figures for all APIs that people added for themselves. No API has this id. */
+/** In statistics, the id for all APIs that people added themselves. No API can have it. */
 export const OWN_APIS = '*'
 
-/** Figures of everybody whom the caller administers. Days end at midnight UTC. */
+/** Statistics of all people whom the caller administers. Days end at midnight UTC. */
 export interface Metrics {
   totalUsers: number
   totalThreads: number
-  /** Devices that were there in the last 30 days. */
+  /** Devices that were used in the last 30 days. */
   activeDevices: number
-  /** Tokens of the last 7 days, and of today, by API. */
+  /** Tokens by API, in the last 7 days and today. */
   tokens7: Record<string, number>
   tokensHoje: Record<string, number>
   msgs7: { image: number }
   porPapel: Record<Role, number>
   topUsuarios: { uid: string; name: string; role: Role; threads: number; tokens7: number }[]
-  /** What the APIs among these figures are called. */
+  /** The names of these APIs. */
   nomes: Record<string, string>
 }
 export const readMetrics = route('/admin/metrics', Scope).answers<Metrics>()
 
-/** An HTML page. */
+/** Returns an HTML page. */
 export const readDocumentation = route('/admin/documentation', { lang: v.optional(v.string(), 'pt') }).answers<never>()
 
-/** How many messages anybody may send in a day, to all APIs together. */
+/** The daily limit of messages for each person, to all APIs together. */
 export const readSettings = route('/admin/settings').answers<{ dailyMessages: number }>()
 export const saveSettings = route('/admin/settings-save', {
   dailyMessages: v.pipe(
@@ -56,7 +56,7 @@ export const saveSettings = route('/admin/settings-save', {
   ),
 }).answers()
 
-/** What a role may use where nothing else says so. */
+/** The integrations that each role may use, unless an organisation or a person has settings of their own. */
 export const readRoleFeatures = route('/admin/role-features-get').answers<
   Pick<Limited, 'features'> & { roleFeatures: Partial<Record<Role, Switches>> }
 >()
@@ -65,7 +65,7 @@ export const saveRoleFeatures = route('/admin/role-features-save', {
   features: Switches,
 }).answers()
 
-/** The platform's APIs from the environment, by id, with whether they have a key. */
+/** By the id of each API that an environment variable defines: whether it has a key. */
 export const keyStatus = route('/admin/key-status').answers<Record<string, boolean>>()
 
 export const SEARCH_KINDS = ['tavily', 'keenable'] as const
@@ -75,7 +75,7 @@ export interface SearchProvider {
   id: string
   kind: (typeof SEARCH_KINDS)[number]
   label: string
-  /** The lowest is asked first. */
+  /** The service with the lowest number is asked first. */
   order: number
   active: boolean
   hasKey: boolean
@@ -91,7 +91,7 @@ export const saveSearch = route('/admin/search-save', {
 }).answers()
 export const deleteSearch = route('/admin/search-delete', { id: Id }).answers()
 
-/** The APIs of the platform, or of the caller's organisation, which also has the platform's shared ones. */
+/** The APIs of the platform or of an organisation, which gets the platform's shared ones too, as `inherited`. */
 export const listPlatformApis = route('/admin/llm-list', Scope).answers<{
   scope: 'platform' | 'org'
   providers: ModelProvider[]
@@ -102,7 +102,7 @@ export const platformApis = apisOf('admin')
 export const readPlatformChoices = route('/admin/aimodos-get', Scope).answers<Record<keyof Choices, AiModeChoice>>()
 export const savePlatformChoices = route('/admin/aimodos-save', ChoicesBody).answers()
 
-/** The tool servers that people get by themselves: everybody's, and those of one organisation. */
+/** The tool servers that people get automatically: `global` for everybody, `org` for one organisation. */
 export const readDistribution = route('/admin/mcp-get', Scope).answers<{
   global: DistributedServer[]
   org: DistributedServer[]
@@ -114,7 +114,7 @@ export const saveDistribution = route('/admin/mcp-set', {
   servers: v.pipe(v.array(DistributedServer), v.maxLength(50, 'São servidores demais: o limite é 50.')),
 }).answers<{ servers: DistributedServer[] }>()
 
-/** How big and how useful the knowledge bases of projects are. */
+/** The size of a project's knowledge base, and how often it helped: `hits` and `misses` count answers. */
 export interface KnowledgeSummary {
   projectId: string
   name: string

@@ -1,12 +1,11 @@
 import * as v from 'valibot'
 
-/** An organisation, an account or another record by its id. */
 export const Id = v.pipe(v.string(), v.minLength(1), v.maxLength(128))
 
-/** Which organisation is meant. Who runs one leaves it out: it is always theirs. */
+/** The organisation that a request is about. Its own admin can leave it out. */
 export const Scope = { orgId: v.optional(Id) }
 
-/** What a SuperAdmin runs, where others name their organisation. */
+/** Names the whole platform where others name their organisation. */
 export const PLATFORM = 'platform'
 
 export const Email = v.pipe(
@@ -18,12 +17,12 @@ export const Email = v.pipe(
 )
 
 /**
- * Somebody who is named by their address. `isSure`: whoever names them knows that the account is theirs. An older page, which
- * would take the question for a success, doesn't say it and is refused.
+ * A person who is to become an admin, named by e-mail. `isSure`: the admin who names them has confirmed that the account is
+ * really theirs. It is required, since older pages don't know the answer `unsure` and would take it for a success.
  */
 export const Named = { email: Email, isSure: v.boolean() }
 
-/** Nothing confirms that the address is of whoever has the account: nothing was changed, and only people can tell. */
+/** `unsure`: nothing proves whose the e-mail is, so nothing was changed. The admin has to confirm it. */
 export interface MaybeUnsure {
   unsure?: true
 }

@@ -16,7 +16,7 @@ export const FILE_TYPE_META = {
   other: { icon: 'file', bg: '#f0f2f5', color: '#6b7280', label: 'Arquivo' },
 } as const
 
-/** The first row that fits wins: a workbook's type contains "xml" too. */
+/** The first row that fits wins, so the order matters: the type of a workbook also contains "xml". */
 const CATEGORIES: [FileCategory, name: RegExp, type?: RegExp][] = [
   ['image', /\.(jpe?g|png|gif|webp|svg|bmp|ico)$/, /^image\//],
   ['pdf', /\.pdf$/, /^application\/pdf$/],
@@ -31,6 +31,6 @@ const CATEGORIES: [FileCategory, name: RegExp, type?: RegExp][] = [
   ['txt', /\.txt$/, /^text\//],
 ]
 
-/** What a file is by its name and type, before anybody has read it. */
+/** Guesses the kind of a file from its name and type, without reading it. */
 export const getFileCategory = ({ name, type = '' }: { name: string; type?: string }): FileCategory =>
   CATEGORIES.find(([, names, types]) => types?.test(type) || names.test(name.toLowerCase()))?.[0] ?? 'other'

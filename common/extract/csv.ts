@@ -2,13 +2,13 @@ import { amount, type Reading } from './document'
 
 const MAX_TEXT = 15_000
 
-/** Where each record ends: line breaks within quotes belong to a value. */
+/** The end of each record. Line breaks within quotes belong to a value. */
 const recordEnds = (text: string, quotes = true): number[] => {
   const ends: number[] = []
   let quoted = false
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at)
-    // Elsewhere than at a value's edge it is a sign of its own: 15" is a size.
+    // Quotes count only at the edge of a value: 15" is a size.
     if (code === 34) quoted = !quoted && quotes && (!at || ';,\t|\n"'.includes(text[at - 1]))
     else if (code === 10 && !quoted) ends.push(at)
   }
@@ -17,14 +17,14 @@ const recordEnds = (text: string, quotes = true): number[] => {
   return ends
 }
 
-/** How often each separator stands between the values of a line; the most frequent one is the file's. */
+/** The number of columns, by the separator that occurs most often in the line. */
 const columns = (line: string) => {
   const bare = line.replace(/"[^"]*"/g, '')
   return 1 + Math.max(...[';', ',', '\t', '|'].map(separator => bare.split(separator).length - 1))
 }
 
 export const readCSV = (source: string): Reading => {
-  // The first line of some exports only tells the separator.
+  // Some exports begin with a line that only names the separator.
   const text = source.replace(/\r\n?/g, '\n').replace(/^sep=.\n/i, '')
   let start = 0
   let header = ''

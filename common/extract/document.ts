@@ -1,20 +1,20 @@
 import { beginning } from '../text'
 import type { FileCategory } from './category'
 
-/** Characters that one file may give. */
+/** The most characters that are taken from one file. */
 export const MAX_TEXT = 4_000_000
 
-/** What came out of a file. */
+/** The result of reading a file. */
 export interface DocumentText {
-  /** As a model reads it; what is left out is said in its place. Null when there is no text. */
+  /** The text for a model, with a note wherever something is left out. Null if there is none. */
   text: string | null
-  /** What the content is, whatever the name says. */
+  /** The kind of file by its content, whatever its name says. */
   category: FileCategory
-  /** Why there is no text, or what of it is missing or unexpected: a Portuguese sentence of `REASONS`, for `t`. */
+  /** Why there is no text, or what is missing in it: one of `REASONS`, to be translated by `t`. */
   reason?: string
 }
 
-/** The sentences that tell people about a file that didn't come out as they expect. */
+/** What people read about a file that couldn't be read, or only in part. */
 export const REASONS = {
   empty: 'O arquivo está vazio.',
   huge: 'O arquivo é grande demais: o limite é 100 MB.',
@@ -38,34 +38,33 @@ export const REASONS = {
   notLoaded: 'O leitor de documentos não carregou. Recarregue a página e tente de novo.',
 } as const
 
-/** A file that can't be read, with the reason for people. */
 export class Unreadable extends Error {
   constructor(readonly reason: keyof typeof REASONS) {
     super(REASONS[reason])
   }
 }
 
-/** What a reader of one format gives back. */
+/** What the reader of one format returns. */
 export interface Reading {
   text: string
   reason?: keyof typeof REASONS
 }
 
 export interface ReadingOptions {
-  /** Told the part of the work that is done, from 0 to 1. */
+  /** Called with the share of the work that is done, from 0 to 1. */
   onProgress?: (done: number) => void
-  /** How numbers and dates of workbooks are written. */
+  /** The locale in which the numbers and dates of workbooks are written. */
   language: string
-  /** The tables of character codes that East Asian PDFs leave out: the folder that holds them, or what fetches one. */
+  /** The character maps that East Asian PDFs need but don't contain: their folder, or a class that loads one. */
   characterMaps: string | (new () => { fetch(asked: { filename: string }): Promise<Uint8Array> })
   /** The most pages of a PDF that are read. */
   pages?: number
 }
 
-/** Whole numbers as Portuguese text writes them. */
+/** Formats a number for the Portuguese notes in a text. */
 export const amount = (value: number) => value.toLocaleString('pt-BR')
 
-/** A text without its line breaks. One pattern for them and the blanks around would go through long blanks again and again. */
+/** Joins the lines of a text. A single regex for line breaks with the blanks around them would take quadratic time. */
 export const inOneLine = (text: string) =>
   text
     .split('\n')
@@ -73,10 +72,10 @@ export const inOneLine = (text: string) =>
     .filter(Boolean)
     .join(' ')
 
-/** What a document says at its end of pages that nobody read. No text is so short that this is left out. */
+/** Matches the note about skipped pages at the end of a text, which stays when the text is cut. */
 const LEFT = /\n+\[\.\.\. [\d.]+ páginas omitidas\]$/
 
-/** A text's beginning, and how much of it is missing. */
+/** Cuts a text to `limit` characters, with a note about what is missing. */
 export const shortened = (text: string, limit: number, length = text.length): Reading =>
   length <= limit
     ? { text }

@@ -4,7 +4,7 @@ import type { Package } from './zip'
 interface Level {
   start: number
   kind: string
-  /** "%1.%2)" puts in the numbers of the first and second level. */
+  /** A template: in "%1.%2)" stand the numbers of the first and the second level. */
   text: string
 }
 
@@ -27,7 +27,7 @@ const written = (value: number, kind: string) => {
   return kind === 'decimalZero' ? String(value).padStart(2, '0') : String(value)
 }
 
-/** Gives each paragraph of a list its number or dash, as the document's lists count. */
+/** Returns a function that counts the paragraphs of lists, as Word does, and returns each one's number or dash. */
 export const listNumbers = async (pack: Package) => {
   const lists = new Map<string, Level[]>()
   const uses = new Map<string, { list: string; restarts: Map<number, number> }>()

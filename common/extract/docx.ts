@@ -3,10 +3,10 @@ import { listNumbers } from './docx-numbering'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
-/** The part that holds the text; some programs number it. */
+/** The part of the package with the text. Some programs add a number to its name. */
 export const BODY = /^word\/document\d*\.xml$/
 
-/** What isn't the document's text: what was moved away, how it was before a change, drawings again for old programs. */
+/** Elements to skip: moved text at its old place, formatting before a tracked change, drawings repeated for old programs. */
 const SKIPPED = new Set(['moveFrom', 'pPrChange', 'Fallback'])
 
 interface ListPlace {
@@ -14,7 +14,7 @@ interface ListPlace {
   depth: number
 }
 
-/** What a paragraph gets from its style: a heading's rank, and the list that numbers it. */
+/** What a paragraph inherits from its style: whether it is a heading, and the list that numbers it. */
 interface Style {
   list?: ListPlace
   isHeading?: boolean
@@ -48,11 +48,11 @@ interface Context {
   pack: Package
   numberOf: Awaited<ReturnType<typeof listNumbers>>
   styles: Map<string, Style>
-  /** The notes by what marks them, in the order in which the text names them. */
+  /** Footnotes and endnotes by their ids, in the order in which the text refers to them. */
   notes: Map<string, string>
 }
 
-/** Reads one part: paragraphs apart, a table's row on one line. */
+/** Reads one part of the package. Paragraphs are separated by empty lines, and each row of a table is one line. */
 const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string): Promise<string> => {
   let out = ''
   let size = 0
@@ -67,7 +67,7 @@ const readPart = async ({ pack, numberOf, styles, notes }: Context, part: string
     const paragraph = paragraphs.at(-1)
     if (paragraph) paragraph.text += text
   }
-  /** Lines of lists and tables stand close, other paragraphs apart. */
+  /** Puts an empty line between paragraphs, but none between the lines of a list or table. */
   const write = (text: string, isLine: boolean) => {
     const row = rows.at(-1)
     size += text.length
@@ -129,7 +129,7 @@ export const readDOCX = async (pack: Package, { onProgress }: ReadingOptions): P
   const body = await readPart(context, pack.names.find(name => BODY.test(name))!)
   onProgress?.(0.8)
 
-  /** First, odd and even pages often repeat a header; each text counts once. */
+  /** Reads headers or footers. The first, odd and even pages often repeat them, so equal texts are taken once. */
   const around = async (kind: RegExp) => {
     const texts = new Set<string>()
     for (const name of pack.names) if (kind.test(name)) texts.add(await readPart(context, name))

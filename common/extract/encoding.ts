@@ -1,4 +1,4 @@
-/** What Windows has where others have control characters. Some versions of Node read those. */
+/** The characters of Windows-1252 from 0x80 to 0x9f. Some versions of Node decode them as control characters. */
 const SIGNS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
 
 export const decode = (bytes: Uint8Array, encoding: string, fatal = false) => {
@@ -8,7 +8,7 @@ export const decode = (bytes: Uint8Array, encoding: string, fatal = false) => {
   return text.replace(/[\x80-\x9f]/g, sign => SIGNS[sign.charCodeAt(0) - 0x80])
 }
 
-/** UTF-16 without a mark shows as every other byte being zero. */
+/** Recognises UTF-16 without a byte order mark: every other byte is zero. */
 const utf16 = (bytes: Uint8Array) => {
   const sample = bytes.subarray(0, 1000)
   const zeros = [0, 0]
@@ -24,7 +24,7 @@ const declared = (bytes: Uint8Array) =>
     /<(?:\?xml|meta)\b[^>]*?(?:encoding|charset)\s*=\s*["']?([\w-]+)/i,
   )?.[1]
 
-/** A stray byte leaves a text in UTF-8 what it is; in another encoding hardly any letter with an accent comes out whole. */
+/** Whether a text is UTF-8: one with a few broken bytes is, but in another encoding hardly any accented letter decodes. */
 const isMostlyWhole = (text: string) => {
   let balance = 0
   for (let at = 0; at < text.length; at++) {
@@ -35,13 +35,13 @@ const isMostlyWhole = (text: string) => {
 }
 
 /**
- * How texts are encoded that old programs saved, by what fills them: letters with accents among plain ones, else Chinese
- * signs of two bytes each, else Cyrillic letters.
+ * Guesses the encoding of old programs from the bytes above ASCII: accented letters among plain ones mean Western European, pairs
+ * of bytes Chinese, and anything else Cyrillic.
  */
 const oldEncoding = (bytes: Uint8Array) => {
   let balance = 0
   for (const byte of bytes.subarray(0, 100_000)) {
-    // Below these stand signs such as £ and º, which need no letters around them.
+    // Lower bytes are signs such as £ and º, which say nothing about the letters around them.
     if (byte > 191) balance++
     else if (/[a-z]/i.test(String.fromCharCode(byte))) balance--
   }
@@ -54,7 +54,7 @@ const oldEncoding = (bytes: Uint8Array) => {
   }
 }
 
-/** Text in whatever encoding it was saved: by its marks, as UTF-8, as is said of it, else as old programs did. */
+/** Decodes a text by its byte order mark, else as UTF-8, else as the file declares, else by a guess. */
 export const decodeText = (bytes: Uint8Array, said = declared(bytes)): string => {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, 'utf-16le')
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, 'utf-16be')
@@ -66,12 +66,12 @@ export const decodeText = (bytes: Uint8Array, said = declared(bytes)): string =>
   try {
     return decode(bytes, said ?? usual, true)
   } catch {
-    // Not in this encoding, or in one that nobody knows.
+    // The declared encoding is wrong or unknown.
   }
   return decode(bytes, usual)
 }
 
-/** Bytes of a picture, a program or the like decode to marks that no text holds. */
+/** Whether a decoded text is really a binary file: it has control characters that no text contains. */
 export const isBinary = (text: string) => {
   const start = text.slice(0, 4000)
   return (

@@ -7,7 +7,7 @@ const LINES = new Set(
   'div li tr dt dd caption form fieldset figure figcaption address details summary hr option'.split(' '),
 )
 
-/** What a person would read on the page. */
+/** The text that a person would read on the page. */
 export const stripHtmlToText = (source: string): string => {
   const out: string[] = []
   let endsBlank = true

@@ -1,6 +1,6 @@
 const WORD = /\p{L}+(?:-\p{L}+)*/gu
 
-/** Words whose hyphen is their own, by how Portuguese spells and stresses them. */
+/** Whether a Portuguese word is spelled with a hyphen, judging by its parts and its stress. */
 const isCompound = (first: string, second: string) =>
   // "segunda-feira", "guarda-vidas", "pré-venda"
   second === 'feira' ||
@@ -8,10 +8,10 @@ const isCompound = (first: string, second: string) =>
   // "fazê-lo", "trata-se"
   (/[áêô]$/.test(first) && /^l[oa]s?$/.test(second)) ||
   (/^[a-zç]{3,}[aemu]$/.test(first) && second === 'se') ||
-  // "médico-hospitalar": no single word is stressed so far from its end.
+  // "médico-hospitalar": in a single word the stress can't be so far from the end.
   ((first + second).match(/[áéíóúâêô](.*)/)?.[1].match(/[aeiouãõáéíóúâêô]+/g)?.length ?? 0) > 2
 
-/** Makes words whole that a line's end had cut in two. How the document writes a word elsewhere tells its spelling. */
+/** Joins words that were hyphenated at the end of a line. How the document spells a word elsewhere decides about its hyphen. */
 export const withWholeWords = (pages: string[][]): string[][] => {
   const known = new Set<string>()
   for (const lines of pages)

@@ -3,7 +3,7 @@ import { type Reading, shortened } from './document'
 
 const MAX_TEXT = 20_000
 
-/** Written again with indentation, but with its numbers as they stand: long ones lose digits as values. */
+/** Indents JSON without parsing its numbers, since long ones would lose digits. */
 const indented = (source: string) => {
   let out = ''
   let length = 0

@@ -1,18 +1,18 @@
 import { type Handler, Parser } from 'htmlparser2'
 import { Unreadable } from './document'
 
-/** No real document goes deeper, and the parser's work grows with the depth. */
+/** No real document is nested deeper, and the parser slows down with the depth. */
 const MAX_DEPTH = 5000
 
 interface Reader extends Partial<Handler> {
-  /** Elements that are passed over, with all that stands in them. */
+  /** Elements to skip, with all their content. */
   skip?: Set<string>
 }
 
-/** An XML name without its prefix, which each program chooses for itself. */
+/** An XML name without its namespace prefix, which each program chooses itself. */
 export const local = (name: string) => name.slice(name.indexOf(':') + 1)
 
-/** A parser for HTML, or for XML, that a document can't keep busy by its depth. */
+/** A parser for HTML or XML that fails on documents nested too deeply. */
 export const newParser = (
   { skip, onopentagname, onopentag, ontext, onclosetag }: Reader,
   xmlMode = false,
@@ -20,7 +20,7 @@ export const newParser = (
 ) => {
   let depth = 0
   let skipped = 0
-  /** In a web page, a name with a prefix is another one. */
+  /** Only XML has prefixes; in HTML they are a part of the name. */
   const isSkipped = (name: string) => skip?.has(xmlMode ? local(name) : name)
   return new Parser(
     {
@@ -29,7 +29,7 @@ export const newParser = (
         if (isSkipped(name)) skipped++
         if (!skipped) onopentagname?.(name)
       },
-      // The parser gathers attributes only for who wants them, which takes a multiple of the time.
+      // Set only if needed: collecting the attributes makes the parser several times slower.
       onopentag:
         onopentag &&
         ((...tag) => {

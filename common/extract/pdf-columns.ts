@@ -1,19 +1,19 @@
 import { cellsOf, type Piece, rowsOf } from './pdf-lines'
 
-/** Pages with more pieces are drawings. */
+/** A page with more pieces is a drawing, and isn't split into columns. */
 const MAX_PIECES = 20_000
 
-/** The value that this part of all others stays below. */
-const upTo = (part: number, values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length * part)]
+/** The quantile of the values at `part`, from 0 to 1. */
+const quantile = (part: number, values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length * part)]
 
-/** Running text fills its lines, with several words in each; a table's cells don't. */
+/** Whether a column is running text: its lines are full and have several words, unlike the cells of a table. */
 const isProse = (side: Piece[]) => {
   const widths = side.map(({ width }) => width)
   const words = side.map(({ text }) => text.split(/\s+/).length)
-  return side.length >= 4 && upTo(0.5, widths) > 0.75 * upTo(0.9, widths) && upTo(0.5, words) >= 4
+  return side.length >= 4 && quantile(0.5, widths) > 0.75 * quantile(0.9, widths) && quantile(0.5, words) >= 4
 }
 
-/** Text that runs on beside other text, and not row by row: its lines stand where they like. */
+/** Whether two columns are independent: unlike the rows of a table, their lines aren't level with each other. */
 const isApart = (left: Piece[], right: Piece[]) => {
   const [few, many] = left.length < right.length ? [left, right] : [right, left]
   const level = few.filter(({ y }) => many.some(other => Math.abs(other.y - y) < 0.7)).length
@@ -24,7 +24,7 @@ const isApart = (left: Piece[], right: Piece[]) => {
 const STEPS = 200
 const MARGIN = 30
 
-/** The middle of the widest strip that the fewest cells cross, if there is one between the page's sides. */
+/** The middle of the gutter between two columns: of the strips that the fewest cells cross, the widest. */
 const gutterOf = (cells: Piece[]): number | null => {
   const left = Math.min(...cells.map(({ x }) => x))
   const step = (Math.max(...cells.map(({ x, width }) => x + width)) - left) / STEPS
@@ -53,17 +53,14 @@ interface Band {
   pieces: Piece[]
 }
 
-/** The place at which most of the cells begin. */
+/** The position at which most of the cells begin. */
 const edgeOf = (cells: Piece[]) => {
   const counts = new Map<number, number>()
   for (const { x } of cells) counts.set(Math.round(x / 3), (counts.get(Math.round(x / 3)) ?? 0) + 1)
   return 3 * ([...counts].sort((a, b) => b[1] - a[1])[0]?.[0] ?? 0)
 }
 
-/**
- * From where to where the columns of a band reach. Titles above them and tables below them stand apart, and keep to
- * other edges.
- */
+/** The top and bottom of a band's columns. Titles above and tables below don't belong to them, and begin elsewhere. */
 const reachOf = (cells: Piece[], middle: number) => {
   const edges = [edgeOf(cells.filter(({ x }) => x < middle)), edgeOf(cells.filter(({ x }) => x >= middle))]
   const isOwn = (group: Piece[]) => {
@@ -81,13 +78,13 @@ const reachOf = (cells: Piece[], middle: number) => {
   return { top: (own[0]?.y ?? 0) + 2, bottom: (own.at(-1)?.y ?? 0) - 2 }
 }
 
-/** Cuts text into the parts that are read one after another: a title over two columns, the left one, the right one. */
+/** Splits a page into parts in reading order: a title over two columns, the left column, the right one. */
 export const columnsOf = (pieces: Piece[], depth = 0): Piece[][] => {
   const all = depth < 4 && pieces.length < MAX_PIECES ? rowsOf(pieces).flatMap(cellsOf) : []
   const middle = all.length < 8 ? null : gutterOf(all)
   if (middle === null) return [pieces]
 
-  // What crosses the gutter parts the page into bands, each with columns of its own.
+  // Lines that cross the gutter split the page into bands, each with columns of its own.
   const borders = all.filter(({ x, width }) => x < middle && x + width > middle).map(({ y }) => y)
   const bands = Array.from({ length: 2 * borders.length + 1 }, (): Band => ({ cells: [], pieces: [] }))
   const bandOf = ({ y }: Piece) => {

@@ -1,17 +1,17 @@
-/** A piece of text on a page: where it begins on its baseline, how wide and how high it is. */
+/** A piece of text on a page: `x` and `y` are where its baseline begins. */
 export interface Piece {
-  /** Its place in the document's own order. */
+  /** Its position in the order of the file. */
   at: number
   text: string
   x: number
   y: number
   width: number
   height: number
-  /** The document's own line ends here: what stands to its right belongs to another column. */
+  /** Whether a line of the file ends here, so that what stands to the right is another column. */
   ends: boolean
 }
 
-/** Pieces on one baseline, from left to right, with the place and height of the highest: small raised signs belong to it. */
+/** Pieces on one baseline, from left to right. `y` and `height` are those of the highest: superscripts belong to the row. */
 export interface Row {
   y: number
   height: number
@@ -33,8 +33,8 @@ export const rowsOf = (pieces: Piece[]): Row[] => {
 }
 
 /**
- * The cells of a row: words that stand apart as those of tables and columns do. In justified text all blanks are wide,
- * and alike. Letters that were placed one by one have no blank between them.
+ * Splits a row into cells where the gap is clearly wider than the row's blanks, which are all wide in justified text. Letters
+ * that were placed one by one have no blank between them.
  */
 export const cellsOf = ({ pieces, height }: Row): Piece[] => {
   const cells: Piece[] = []
@@ -54,7 +54,7 @@ export const cellsOf = ({ pieces, height }: Row): Piece[] => {
   return cells
 }
 
-/** A row as one line, its cells apart. */
+/** A row as one line of text, with wide gaps between its cells. */
 export const lineOf = (row: Row) =>
   cellsOf(row)
     .map(({ text }) => text.trim())

@@ -1,7 +1,7 @@
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import type { Piece } from './pdf-lines'
 
-/** A point as one sees it who has turned the page by so many quarters, to read what is written along it. */
+/** Rotates a point by quarter turns, so that text written in that direction becomes horizontal. */
 const turned = (x: number, y: number, turn: number) =>
   [
     [x, y],
@@ -17,15 +17,15 @@ interface Field {
   rect: number[]
 }
 
-/** What people have filled in or ticked in a form. */
+/** The value that was entered or ticked in a form's field. */
 const filledIn = ({ fieldType, fieldValue, exportValue }: Field) => {
   if (fieldType === 'Btn') return fieldValue && fieldValue === exportValue ? '[x]' : ''
   return fieldType === 'Tx' || fieldType === 'Ch' ? String(fieldValue ?? '').replace(/\s+/g, ' ') : ''
 }
 
 /**
- * The pieces of a page by the direction in which they are written, the one with most text first: tables often lie on
- * their side, and notes stand along the margin.
+ * The pieces of a page, grouped by the direction of the text, the main one first: tables often lie on their side, and notes stand
+ * along the margin.
  */
 export const piecesOf = async (page: PDFPageProxy): Promise<Piece[][]> => {
   const { items } = await page.getTextContent()
@@ -58,7 +58,7 @@ export const piecesOf = async (page: PDFPageProxy): Promise<Piece[][]> => {
       at: directions[most].length,
       text,
       x: Math.min(left, right),
-      // Text stands a little above the lower edge of its field.
+      // The baseline is a little above the lower edge of the field.
       y: Math.min(bottom, top) + height / 4,
       width: Math.abs(right - left),
       height,

@@ -1,6 +1,6 @@
 import { lineOf, type Piece, rowsOf } from './pdf-lines'
 
-/** Lines that the document wrote one below the other, as in a table's cell or a paragraph. */
+/** Lines that follow each other in the file, one below the other, as in a table's cell or a paragraph. */
 interface Block {
   pieces: Piece[]
   lines: number
@@ -33,7 +33,7 @@ const blocksOf = (pieces: Piece[]): Block[] => {
   return blocks
 }
 
-/** Blocks side by side, level at their top or middle, some with more lines: a row whose cells hold running text. */
+/** Whether blocks are a table's row with running text: side by side, level at their top or middle, some with more lines. */
 const isRow = (blocks: Block[]) => {
   const tallest = blocks.reduce((most, block) => (block.lines > most.lines ? block : most))
   const near = tallest.pieces[0].height / 4
@@ -47,7 +47,7 @@ const isRow = (blocks: Block[]) => {
   )
 }
 
-/** Puts each cell's text on one line, and the cells of a row on the same one. */
+/** Joins the lines of each cell, and puts the cells of a row on the same line. */
 export const withWholeCells = (pieces: Piece[]): Piece[] => {
   const groups: Block[][] = []
   let bottom = Number.NEGATIVE_INFINITY

@@ -11,7 +11,7 @@ interface Line extends Row {
   text: string
 }
 
-/** Text of one direction in the order in which people read it. */
+/** The lines of a text in reading order. */
 const linesOf = (pieces: Piece[]): Line[] =>
   columnsOf(pieces)
     .flatMap(part => rowsOf(withWholeCells(part)))
@@ -20,8 +20,8 @@ const linesOf = (pieces: Piece[]): Line[] =>
 const keyOf = ({ text, y }: Line) => `${Math.round(y)} ${text}`
 
 /**
- * Takes away the headers and footers that most pages repeat in the same place. The first page keeps them: they may name
- * whom the document is about.
+ * Removes headers and footers that most pages repeat in the same place. They stay where they first occur, since they may say whom
+ * the document is about.
  */
 const withoutRepeated = (pages: Line[][]): Line[][] => {
   if (pages.length < 3) return pages
@@ -38,10 +38,10 @@ const withoutRepeated = (pages: Line[][]): Line[][] => {
   })
 }
 
-/** No heading has more lines. Where most of a document is small print, its plain text is large as well. */
+/** The most lines of a heading. More large lines in a row are plain text, in a document of mostly small print. */
 const HEADING_LINES = 3
 
-/** Whether a line stands among many of its size, as those of a paragraph or a table do. */
+/** Whether a line is among many of the same size, and so no heading. */
 const isAmongMany = (lines: Line[], at: number) => {
   const { height } = lines[at]
   const isAlike = (line?: Line) => !!line && Math.abs(line.height - height) < 0.02 * height

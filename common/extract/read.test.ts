@@ -16,7 +16,7 @@ const read = (name: string, bytes: Uint8Array<ArrayBuffer> | string) =>
 
 const fixture = (name: string) => new Uint8Array(readFileSync(join(folder, name)))
 
-/** Made with LibreOffice, Chromium, openpyxl and pdftk. The text that comes out stands beside each. */
+/** The files were made with LibreOffice, Chromium, openpyxl and pdftk. The expected text of each is beside it. */
 test.each(readdirSync(folder).filter(name => !name.endsWith('.txt')))('%s', async name => {
   const { text, category, reason } = await read(name, fixture(name))
   await expect(`${category}${reason ? ` · ${reason}` : ''}\n\n${text ?? ''}\n`).toMatchFileSnapshot(
@@ -24,7 +24,7 @@ test.each(readdirSync(folder).filter(name => !name.endsWith('.txt')))('%s', asyn
   )
 })
 
-/** A packed document of these parts. */
+/** Makes a ZIP file of these parts. */
 const pack = (parts: Record<string, string | Buffer>) => {
   const files: Buffer[] = []
   const directory: Buffer[] = []
@@ -134,12 +134,12 @@ test.each<[string, string | Uint8Array<ArrayBuffer>, keyof typeof REASONS]>([
   ['slides.pptx', pack({ 'ppt/presentation.xml': '' }), 'slides'],
   ['bomba.docx', pack({ 'word/document.xml': Buffer.alloc(100_000_000, 'a') }), 'unpacksHuge'],
   ['funda.docx', paragraphs('<w:tbl>'.repeat(100_000)), 'damaged'],
-])('%s gives no text, and says why', async (name, bytes, reason) => {
+])('%s: returns no text, but the reason', async (name, bytes, reason) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   expect(await read(name, bytes)).toMatchObject({ text: null, reason: REASONS[reason] })
 })
 
-test('what is left out is said, to the model and to people', async () => {
+test('tells the model and people what was left out', async () => {
   const row = '<row><c><v>1</v></c></row>'
   const cases = [
     await read('a.csv', 'a;b\n'.repeat(10_000)),
@@ -152,7 +152,7 @@ test('what is left out is said, to the model and to people', async () => {
     '[... 1.000 de 6.000 linhas omitidas]',
   ])
   for (const { reason } of cases) expect(reason).toBe(REASONS.partial)
-  // What was cut again and again still tells of the pages that nobody read.
+  // A text that was cut twice still has the note about skipped pages.
   const long = `[PDF — 150 página(s)]${'.'.repeat(5000)}\n\n[... 50 páginas omitidas]`
   const twice = shortened(shortened(long, 3000).text, 1000, long.length).text
   expect(twice).toMatch(
@@ -160,23 +160,23 @@ test('what is left out is said, to the model and to people', async () => {
   )
 })
 
-test('entities that stand in each other fill no memory', async () => {
+test('nested XML entities do not fill the memory', async () => {
   const layers = Array.from({ length: 12 }, (_, at) => `<!ENTITY e${at + 1} "${`&e${at};`.repeat(10)}">`)
   const bomb = `<!DOCTYPE a [<!ENTITY e0 "ha">${layers.join('')}]><a>&e12;</a>`
   expect((await read('a.xml', bomb)).text).toBe('<a>\n&e12;')
 })
 
-test('a sheet of rows that never end holds up nobody', async () => {
+test('a sheet of unfinished rows is read quickly', async () => {
   expect((await read('a.xlsx', workbook('<row '.repeat(60_000)))).text).toContain('a.xlsx')
 })
 
-test('a cell of blanks that unpacks to more than it is takes no longer to read', async () => {
+test('a cell with a million blanks is read quickly', async () => {
   const blanks = ' '.repeat(1_000_000)
   const cell = `<w:tbl><w:tr><w:tc><w:p><w:r><w:t xml:space="preserve">a${blanks}b</w:t></w:r></w:p></w:tc></w:tr></w:tbl>`
   expect((await read('a.docx', paragraphs(cell))).text).toBe(`a${blanks}b`)
 })
 
-test('a document under a wrong name is read as what it is', async () => {
+test('reads a document by its content if its name is wrong', async () => {
   expect(await read('contrato.pdf', fixture('contrato.docx'))).toMatchObject({
     category: 'docx',
     reason: REASONS.misnamed,
@@ -184,7 +184,7 @@ test('a document under a wrong name is read as what it is', async () => {
   })
 })
 
-test('each reason has its translations', () => {
+test('each reason is translated', () => {
   const known = new Set(rows().map(({ pt }) => pt))
   expect(Object.values(REASONS).filter(reason => !known.has(reason))).toEqual([])
 })

@@ -29,7 +29,7 @@ const startsWith = (bytes: Bytes, ...start: number[]) => start.every((byte, at) 
 
 type Signs = [sign: string, reason: keyof typeof REASONS][]
 
-/** Old office files and locked new ones share a container, whose directory names what is inside. */
+/** Old Office files and encrypted new ones share a container format, whose directory names the content. */
 const OLD_OFFICE: Signs = [
   ['EncryptedPackage', 'password'],
   ['WordDocument', 'oldWord'],
@@ -44,7 +44,7 @@ const PACKAGES: Signs = [
   ['mimetype', 'openDocument'],
 ]
 
-/** Readers that few files need come when one does, and may stay away: without a network, or after an update. */
+/** Large readers are loaded when a file needs one. That fails without a network, or after an update of the page. */
 const reader = <Part>(coming: Promise<Part>) =>
   coming.catch(() => {
     throw new Unreadable('notLoaded')
@@ -55,14 +55,14 @@ const readPackage = async (bytes: Bytes, name: string, options: ReadingOptions) 
   const { names } = pack
   if (names.some(part => BODY.test(part))) return { category: 'docx' as const, ...(await readDOCX(pack, options)) }
   if (names.includes('xl/workbook.xml')) {
-    // It knows how dozens of countries write their dates, which takes long to start.
+    // Loaded only here, since its date formats of dozens of countries take long to start.
     const { readXLSX } = await reader(import('./xlsx'))
     return { category: 'xlsx' as const, ...(await readXLSX(pack, name, options)) }
   }
   throw new Unreadable(PACKAGES.find(([part]) => names.includes(part))?.[1] ?? 'archive')
 }
 
-/** Reads by what the content is; the name only tells kinds of text apart. */
+/** Reads a file by its content. Its name only tells kinds of text apart. */
 const read = async (
   bytes: Bytes,
   name: string,
@@ -77,7 +77,7 @@ const read = async (
     throw new Unreadable(OLD_OFFICE.find(([part]) => names.includes(part))?.[1] ?? 'noText')
   }
   if (latin.decode(bytes.subarray(0, 1024)).includes('%PDF-')) {
-    // Most files aren't PDF, and the reader of PDF is larger than all others together.
+    // Loaded only here: it is larger than all other readers together.
     const { readPDF } = await reader(import('./pdf'))
     return { category: 'pdf', ...(await readPDF(bytes, options)) }
   }
@@ -96,12 +96,12 @@ const bytesOf = async (file: File) => {
   try {
     return new Uint8Array(await file.arrayBuffer())
   } catch {
-    // It was moved, changed or deleted after people had picked it.
+    // The file was moved, changed or deleted after the person had picked it.
     throw new Unreadable('gone')
   }
 }
 
-/** A file's text, or the reason why it has none. */
+/** Reads a file's text, or returns the reason why it has none. */
 export const readDocument = async (file: File, options: ReadingOptions): Promise<DocumentText> => {
   const category = getFileCategory(file)
   try {

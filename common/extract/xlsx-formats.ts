@@ -2,10 +2,10 @@ import { format, getFormatFromId, isDateFormat } from 'numfmt'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
-/** Dates count from 1900, or in old files of one maker from 1904. */
+/** Workbooks count days from 1900; old ones from the Mac count from 1904, which is 1462 days later. */
 const DAYS_1904 = 1462
 
-/** The formats that follow the reader's country, as the country writes dates. */
+/** The built-in date formats that depend on the reader's country. */
 const localDates = (language: string) => {
   const parts = new Intl.DateTimeFormat(language, { day: '2-digit', month: '2-digit', year: 'numeric' }).formatToParts()
   const marks: Record<string, string> = { day: 'dd', month: 'mm', year: 'yyyy' }
@@ -16,7 +16,7 @@ const localDates = (language: string) => {
   ])
 }
 
-/** How a workbook shows a number: 46083 may be a day, 0.125 a share, 1234.5 an amount of money. */
+/** Returns a function that shows a number as the workbook does: 46083 may be a date, 0.125 a percentage. */
 export const cellFormats = async (pack: Package, from1904: boolean, language: string) => {
   const codes = localDates(language)
   const styles: number[] = []

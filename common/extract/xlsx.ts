@@ -3,18 +3,18 @@ import { cellFormats } from './xlsx-formats'
 import { walkXml } from './xml'
 import type { Package } from './zip'
 
-/** Of each sheet. */
+/** The most rows that are read of one sheet. */
 const MAX_ROWS = 5000
-/** Of all sheets together. */
+/** The most cells that are read of all sheets together. */
 const MAX_CELLS = 1_000_000
 const MAX_COLUMNS = 16_384
 
-/** How a text is pronounced stands beside it. */
+/** Elements to skip: the pronunciation beside a Japanese text. */
 const SKIPPED = new Set(['rPh'])
 
 interface Cell {
   column: number
-  /** The text as stored; a number points into the shared strings. */
+  /** The text, or an index into the shared strings. */
   value: string | number
 }
 
@@ -27,12 +27,12 @@ interface Sheet {
   name: string
   rows: Row[]
   cells: number
-  /** How many rows it has, if the file tells. */
+  /** The number of rows that the file declares, or 0. */
   total: number
   isCut: boolean
 }
 
-/** "BC12" is column 54. */
+/** The column's index: 54 for "BC12". */
 const columnOf = (reference: string) => {
   let column = 0
   for (const letter of reference) {
@@ -42,7 +42,7 @@ const columnOf = (reference: string) => {
   return column - 1
 }
 
-/** The sheets in the order of their tabs, each with its part of the package. */
+/** The sheets in the order of their tabs, each with its path in the package. */
 const sheetParts = async (pack: Package) => {
   const targets = new Map<string, string>()
   await walkXml(pack.read('xl/_rels/workbook.xml.rels'), {
@@ -63,13 +63,13 @@ const sheetParts = async (pack: Package) => {
   return { sheets, from1904 }
 }
 
-/** Each begins and ends within its own signs, so that a piece full of beginnings is looked through only once. */
+/** Matches a row without content. It can't run past the next "<", so that text full of "<row" takes linear time. */
 const EMPTY_ROW = /<row\b[^<>]*(?:\/>|>(?:<c\b[^<>]*\/>)*<\/row>)/g
-/** The end of a piece that may be the beginning of such a row, and how long that can be. */
+/** Matches the end of a piece if an empty row may begin there. `LONGEST_ROW` limits how much of it is kept. */
 const HALF_ROW = /<(?:r|ro|row\b[^<>]*(?:>(?:<c\b[^<>]*\/>)*(?:<[^<>]*)?)?)?$/
 const LONGEST_ROW = 1_000_000
 
-/** People often format a sheet down to its last row, which makes a million that hold nothing. They go before they are read. */
+/** Removes empty rows before they are parsed: people often format a sheet down to its last row, which makes a million of them. */
 async function* filledRows(pack: Package, part: string) {
   let half = ''
   for await (const piece of pack.read(part)) {
@@ -138,7 +138,7 @@ const readSheet = async (
   return sheet
 }
 
-/** The texts that the cells point at, and no others: a workbook may hold millions. */
+/** Loads the shared strings that cells refer to, and no others: a workbook may have millions. */
 const sharedStrings = async (pack: Package, needed: Set<number>) => {
   const strings = new Map<number, string>()
   let index = 0
@@ -167,7 +167,7 @@ const sharedStrings = async (pack: Package, needed: Set<number>) => {
 }
 
 const sheetText = ({ name, rows, total, isCut }: Sheet, strings: Map<number, string>, room: number) => {
-  // Columns that are empty all the way down mean nothing; any other keeps its place in each row.
+  // Columns without any value are dropped; all others keep their place in each row.
   const used = [...new Set(rows.flatMap(({ cells }) => cells.map(({ column }) => column)))].sort((a, b) => a - b)
   const places = new Map(used.map((column, place) => [column, place]))
   const lines: string[] = []

@@ -4,16 +4,16 @@ import { local, newParser } from './markup'
 type Pieces = AsyncIterable<string> | Iterable<string>
 
 interface XmlHandlers {
-  /** Elements that nothing is told of. Names come without their prefix. */
+  /** Elements to skip, by their names without prefix. */
   skip?: Set<string>
   open?(name: string, attributes: Record<string, string>): void
   text?(text: string): void
   close?(name: string): void
-  /** True when nothing more is needed: the rest isn't read. */
+  /** Return true to stop reading. */
   enough?(): boolean
 }
 
-/** Walks through an XML document that may be larger than what one wants to hold. */
+/** Parses an XML document piece by piece, without holding all of it in memory. */
 export const walkXml = async (pieces: Pieces, { skip, open, text, close, enough }: XmlHandlers) => {
   const parser = newParser(
     {
@@ -35,7 +35,7 @@ const DOCTYPE = /^<!DOCTYPE[^[>]*(?:\[([\s\S]*?)\]\s*)?>/i
 const ENTITY = /<!ENTITY\s+([\w.:-]+)\s+(?:"([^"]*)"|'([^']*)')\s*>/g
 const REFERENCE = /<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|&([\w.:-]+);/g
 
-/** Puts in what a document declares itself. A few that stand in each other could fill any memory: then they stay as they are. */
+/** Replaces the entities that a document declares. If nested ones would grow too large, all of them stay as they are. */
 const withEntities = (source: string) => {
   const start = source.search(/<!DOCTYPE/i)
   const [declared, inside = ''] = (start >= 0 && source.slice(start).match(DOCTYPE)) || []
@@ -58,10 +58,10 @@ const withEntities = (source: string) => {
   return text
 }
 
-/** Deeper elements are indented no further, so that the text grows with the document alone. */
+/** The deepest indentation, so that the text can't grow faster than the document. */
 const DEEPEST = 40
 
-/** A document as an indented tree. */
+/** Shows a document as an indented tree, or unchanged if it is broken. */
 export const readXML = (source: string): Reading => {
   const lines: string[] = []
   let depth = 0
@@ -86,7 +86,7 @@ export const readXML = (source: string): Reading => {
         empty = false
       },
       onclosetag(_, implied) {
-        // A closed element that nothing stands in may be <one/>; any other needs its end.
+        // The parser closes <a/> by itself, like an element whose end is missing. If it has content, its end is missing.
         if (implied && !empty) broken = true
         empty = false
         flush()

@@ -1,6 +1,6 @@
 import { Unreadable } from './document'
 
-/** How many bytes a file may unpack to: a few kilobytes can hold gigabytes, but no real document does. */
+/** The most bytes that a file may unpack to. A few kilobytes can contain gigabytes, but no real document does. */
 const maxUnpacked = (size: number) => Math.min(20_000_000 + 60 * size, 400_000_000)
 
 interface Entry {
@@ -32,18 +32,18 @@ const directory = (bytes: Uint8Array) => {
   return { view, entries }
 }
 
-/** The parts of a packed document. */
+/** Opens a ZIP package, the container of Office documents. */
 export const openPackage = (bytes: Uint8Array<ArrayBuffer>) => {
   const { view, entries } = directory(bytes)
   let unpacked = 0
 
   return {
     names: [...entries.keys()],
-    /** Tells that so much of what was read says nothing: it doesn't count to what the file may unpack to. */
+    /** Leaves text without content, such as empty rows, out of the limit for unpacked bytes. */
     skip(length: number) {
       unpacked -= length
     },
-    /** A part's text, piece by piece; nothing when there is no such part. */
+    /** Yields a part's text in pieces; nothing if there is no such part. */
     async *read(name: string) {
       const entry = entries.get(name)
       if (!entry) return
@@ -60,7 +60,7 @@ export const openPackage = (bytes: Uint8Array<ArrayBuffer>) => {
           yield decoder.decode(part.value, { stream: true })
         }
       } finally {
-        // Whoever has read enough leaves the rest packed. A damaged stream has already told its reader.
+        // The reader may stop early, and the rest stays packed. A damaged stream has already thrown its error.
         await reader.cancel().catch(() => {})
       }
     },

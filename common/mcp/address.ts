@@ -2,7 +2,7 @@ const OWN_MACHINE = /^(127\.0\.0\.1|localhost|\[::1\])$/
 
 export const urlOf = (text: string): URL | null => (URL.canParse(text) ? new URL(text) : null)
 
-/** Whether keys may travel there: encrypted on the way, or without ever leaving this machine. */
+/** Whether keys may be sent to an address: it uses HTTPS, or is on this machine. */
 export const isSafeAddress = (text: unknown): text is string => {
   if (typeof text !== 'string' || /\s/.test(text)) return false
   const url = urlOf(text)

@@ -7,7 +7,7 @@ import { startToolServer } from '../../journeys/tool-server'
 import { newMcpClient } from './client'
 import type { McpTool } from './summary'
 
-/** Reading 10 MB takes a busy machine some seconds. */
+/** A busy machine needs some seconds to read 10 MB. */
 const client = (patience = 15_000) =>
   newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: patience, call: patience })
 
@@ -18,7 +18,6 @@ interface Message {
 }
 type Answer = (message: Message, answer: ServerResponse, asked: IncomingMessage) => unknown
 
-/** A server that answers each message as the test says. */
 const serve = async (answer: Answer) => {
   const server = createServer(async (asked, response) => {
     const body = (await asked.toArray()).join('')
@@ -37,7 +36,7 @@ const says = (answer: ServerResponse, body: unknown, status = 200) => {
   answer.end(JSON.stringify(body))
 }
 
-/** Greets as servers of the older revisions do, and leaves the rest to the test. */
+/** Answers the greeting as servers of older revisions do, and leaves all other messages to the test. */
 const greets =
   (answer: Answer): Answer =>
   (message, response, asked) => {
@@ -48,7 +47,7 @@ const greets =
     return answer(message, response, asked)
   }
 
-test('a server lists its tools and runs them, also after it forgot the session', async () => {
+test('lists and runs tools, also after the server has forgotten the session', async () => {
   const server = await startToolServer()
   const mcp = client()
   const [somar] = await mcp.tools(server)
@@ -59,7 +58,7 @@ test('a server lists its tools and runs them, also after it forgot the session',
   expect(server.asked.filter(({ method }) => method === 'initialize')).toHaveLength(2)
 })
 
-test('a server of the newest revision is asked without a greeting, and gets the headers that it compares', async () => {
+test('asks a server of the newest revision without a greeting, and repeats arguments in headers', async () => {
   const seen: string[] = []
   const server = await serve(({ id, method, params }, answer, { headers }) => {
     const names = ['mcp-protocol-version', 'mcp-method', 'mcp-name', 'mcp-param-region', 'mcp-param-cidade']
@@ -74,7 +73,7 @@ test('a server of the newest revision is asked without a greeting, and gets the 
   expect(seen).toEqual(['2026-07-28 server/discover   ', '2026-07-28 tools/call tempo sul =?base64?U8OjbyBQYXVsbw==?='])
 })
 
-test('a stream is read up to the answer, whatever else comes and however it is cut', async () => {
+test('finds the answer in a stream with other messages, however it is split', async () => {
   const server = await serve(
     greets(async ({ id }, answer) => {
       answer.writeHead(200, { 'Content-Type': 'text/event-stream' })
@@ -99,7 +98,7 @@ test('a stream is read up to the answer, whatever else comes and however it is c
   expect(await client().call(server, { nome: 'eco', schema: null }, {})).toBe('olá\n{"type":"image","data":"x"}')
 })
 
-test('a server that restarts is heard again later, and one that has no news is left alone', async () => {
+test('listening fails while a server restarts, and ends if it announces nothing', async () => {
   const restarts = await serve(greets((_, answer) => answer.writeHead(503).end()))
   const { signal } = new AbortController()
   await expect(client().listen(restarts, signal)).rejects.toMatchObject({ reason: 'status' })
@@ -107,13 +106,13 @@ test('a server that restarts is heard again later, and one that has no news is l
   expect(await client().listen(silent, signal)).toBe(false)
 })
 
-test('a result may be a record without words', async () => {
+test('a result may have structured content without any text', async () => {
   const result = { content: [], structuredContent: { graus: 21 } }
   const server = await serve(greets(({ id }, answer) => says(answer, { id, result })))
   expect(await client().call(server, { nome: 'tempo', schema: null }, {})).toBe('{"graus":21}')
 })
 
-test('who closes a stream while it works is asked again for the rest', async () => {
+test('resumes a stream that the server closed while it was working', async () => {
   let working = 0
   const server = await serve(
     greets(({ id, method }, answer, { headers }) => {
@@ -170,14 +169,14 @@ test.each<[string, Answer, string]>([
     'pede uma resposta',
   ],
   ['a failure', (_, answer) => says(answer, {}, 503), 'servidor respondeu HTTP 503'],
-])('who answers with %s is let go, and it is said why', async (what, answer, problem) => {
+])('a call fails with a clear reason when the server sends %s', async (what, answer, problem) => {
   const server = await serve(greets(answer))
   await expect(
     client(what === 'silence' ? 500 : undefined).call(server, { nome: 'eco', schema: null }, {}),
   ).rejects.toThrow(problem)
 })
 
-test('a call ends when it is stopped, also while the server is still being met', async () => {
+test('a call can be aborted while the connection is still being made', async () => {
   const mcp = client()
   const silent = await serve(() => {})
   const stop = new AbortController()
@@ -186,7 +185,7 @@ test('a call ends when it is stopped, also while the server is still being met',
   await expect(call).rejects.toBe('chega')
 })
 
-test('thousands of tools and odd ones leave a list that can be used', async () => {
+test('reads a list of thousands of tools, and skips invalid ones', async () => {
   const odd = [null, 7, { name: '' }, { name: 'x'.repeat(201) }, { name: 'a', description: 5, inputSchema: [] }]
   const server = await serve(
     greets(({ id, params }, answer) => {
@@ -200,7 +199,7 @@ test('thousands of tools and odd ones leave a list that can be used', async () =
   expect(tools).toHaveLength(500)
 })
 
-test('a redirect is followed on the server itself, and takes no key and no message to another one', async () => {
+test('follows redirects within an origin, and sends no key or message to another one', async () => {
   const strangers: string[] = []
   const stranger = await serve(({ method }, answer, { headers }) => {
     strangers.push(`${method} ${headers.authorization}`)

@@ -5,25 +5,25 @@ import type { McpTool } from './summary'
 import { greet, type Introduction, NEWEST, newTalk, type Talk } from './talk'
 import { type Called, callTool, listTools } from './tools'
 
-/** Where a server is, and the key to it. */
+/** A server's address, and the key to it. */
 export interface Server {
   url: string
   token?: string
 }
 
-/** How the program reaches servers, and presents itself to them. */
+/** How the client sends requests, and how it introduces itself to servers. */
 interface Caller extends Introduction {
   fetch: typeof fetch
-  /** Looks which tools the server at this address has now. */
+  /** Called when the server at `url` has changed its tools. */
   changed?(url: string): unknown
 }
 
 const DAY = 24 * 60 * 60_000
 
-/** These come from servers of the newest revision alone: a header that differs, a missing capability. */
+/** Only servers of the newest revision return these error codes: a header doesn't match, or a capability is missing. */
 const NEWEST_CODES = [-32020, -32021]
 
-/** Finds out how a server talks: the newest revision is tried first, and who doesn't know it is greeted. */
+/** Finds out which revision a server speaks: the newest is tried first, then the greeting of the older ones. */
 const meet = async (talk: Talk, caller: Caller, patience: number) => {
   const { revision } = talk
   talk.revision = NEWEST
@@ -41,7 +41,7 @@ const meet = async (talk: Talk, caller: Caller, patience: number) => {
   return talk
 }
 
-/** Talks to the tool servers at addresses, and remembers how each of them does. */
+/** A client for tool servers (MCP) that have a URL. It remembers which revision and session each one uses. */
 export const newMcpClient = (caller: Caller, patience: { list: number; call: number }) => {
   const known = new Map<string, { transport: HttpTransport; talk: Promise<Talk> }>()
 
@@ -59,7 +59,7 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
     return begun
   }
 
-  /** A server that has forgotten its session gets a new one, once. */
+  /** Runs `work` with a server, and once more with a new session if the server has forgotten the old one. */
   const using = async <Result>(
     { url, token }: Server,
     work: (talk: Talk) => Promise<Result>,
@@ -80,11 +80,11 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
   return {
     tools: (server: Server): Promise<McpTool[]> => using(server, talk => listTools(talk, patience.list)),
 
-    /** Runs a tool. Fails with the signal's own reason when that ended it. */
+    /** Runs a tool. Rejects with the signal's reason if it is aborted. */
     call: (server: Server, tool: Called, args: Record<string, unknown>, signal?: AbortSignal) =>
       using(server, talk => callTool(talk, tool, args, { patience: patience.call, signal }), signal),
 
-    /** Hears when a server changes its tools, until the connection ends. Answers false for one that never tells. */
+    /** Listens for changes of a server's tools until the connection ends. Resolves to false if the server never announces any. */
     listen(server: Server, signal: AbortSignal) {
       const listen = async (talk: Talk) => {
         const { revision } = talk
@@ -96,7 +96,7 @@ export const newMcpClient = (caller: Caller, patience: { list: number; call: num
       return using(server, listen, signal)
     },
 
-    /** What was learnt of a server doesn't hold any more: another person signs in, or it was removed. */
+    /** Forgets a server's session: it was removed, or another person signs in. */
     forget: (url: string) => void known.delete(url),
   }
 }

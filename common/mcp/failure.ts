@@ -1,6 +1,6 @@
 import { filled } from '../text'
 
-/** Why the way to a tool server ended, in words for people. An edition that knows a way out says it in words of its own. */
+/** What people read when a tool server fails. The page replaces some of them by advice for the browser or the desktop. */
 export const REASONS = {
   login: 'login necessário (o provedor pediu OAuth)',
   status: 'servidor respondeu HTTP {status}',
@@ -30,20 +30,20 @@ export const REASONS = {
 
 interface Details {
   values?: Record<string, string | number>
-  /** What the server itself says, in its own words. */
+  /** The server's own error message. */
   said?: unknown
-  /** Of the HTTP answer. */
+  /** The status of the HTTP response. */
   status?: number
-  /** Of the error in the answer's body. */
+  /** The code of the JSON-RPC error. */
   code?: unknown
-  /** The server knew this program before, and doesn't any more. */
+  /** Whether the server has forgotten the session. */
   forgot?: boolean
-  /** The header with which the server asked for a sign-in: it tells where that is done. */
+  /** The `WWW-Authenticate` header, which tells where to sign in. */
   challenge?: string
 }
 
 export class McpFailure extends Error {
-  /** Empty where the server said nothing. */
+  /** The server's own error message; empty if it sent none. */
   readonly said: string
   constructor(
     readonly reason: keyof typeof REASONS,

@@ -4,7 +4,7 @@ import { McpFailure } from './failure'
 import { messagesIn, type Resume, readJson } from './reading'
 import { type Message, NEWEST, type Sending, type Transport } from './talk'
 
-/** A text as a header can carry it. */
+/** Encodes a text for an HTTP header. */
 export const headerText = (text: string) =>
   /^[\x21-\x7e]([\x20-\x7e]*[\x21-\x7e])?$/.test(text) && !text.startsWith('=?')
     ? text
@@ -12,11 +12,11 @@ export const headerText = (text: string) =>
 
 const isRedirect = ({ type, status }: Response) => type === 'opaqueredirect' || (status >= 300 && status < 400)
 
-/** Where a redirect leads is asked without a key and without the message: only the same origin may have those. */
+/** Follows a redirect without the key and the message, and returns where it leads. Only the same origin may get those. */
 const follow = async (fetch: typeof globalThis.fetch, url: string, signal: AbortSignal) => {
   const answer = await fetch(url, { headers: { Accept: 'text/event-stream' }, signal })
   void answer.body?.cancel().catch(() => {})
-  // The server redirects messages alone, and browsers don't tell where to.
+  // The server redirects only POST requests, and browsers don't tell where to.
   if (answer.url === url) throw new McpFailure('foreign')
   if (!isSafeAddress(answer.url) || urlOf(answer.url)?.origin !== urlOf(url)?.origin)
     throw new McpFailure('moved', { values: { endereco: answer.url } })
@@ -24,15 +24,15 @@ const follow = async (fetch: typeof globalThis.fetch, url: string, signal: Abort
 }
 
 export interface HttpTransport extends Transport {
-  /** Hears what the server says by itself, until the signal. Answers false where it never does. */
+  /** Listens to messages that the server sends by itself, until the signal. Resolves to false if it doesn't offer that. */
   listen(sending: Sending): Promise<boolean>
-  /** The key that goes with what is sent from now on. */
+  /** The bearer token for all following requests. */
   token?: string
 }
 
-/** The way to a server at an address: each message is a request of its own, and the answer may be a stream. */
+/** Sends each message to a server as an HTTP request of its own. The response may be a stream. */
 export const newHttpTransport = (fetch: typeof globalThis.fetch, address: string): HttpTransport => {
-  /** Where it answers, which may be elsewhere on its origin than people say. */
+  /** The URL after redirects. */
   let url = address
   let session: string | undefined
 
@@ -49,7 +49,7 @@ export const newHttpTransport = (fetch: typeof globalThis.fetch, address: string
     const challenge = answer.headers.get('www-authenticate') ?? ''
     if (status === 401 || (status === 403 && challenge.includes('insufficient_scope')))
       return new McpFailure('login', { status, challenge })
-    // What stands in the body tells servers of different revisions apart.
+    // The error code in the body tells which revision the server speaks.
     const code = (await readJson(answer).catch(() => undefined))?.error?.code
     return new McpFailure('status', { status, code, values: { status }, forgot: knewUs && [400, 404].includes(status) })
   }
@@ -58,7 +58,7 @@ export const newHttpTransport = (fetch: typeof globalThis.fetch, address: string
     async send(message, sending) {
       const { signal, revision } = sending
       const { id, method, params = method && {} } = message
-      // A server of the newest revision sees that nobody reads its answer any more.
+      // Servers of the newest revision notice the closed connection instead.
       if (revision === NEWEST && method === 'notifications/cancelled') return
       if (method === 'initialize') session = undefined
       const headers = headersOf(message, sending)
@@ -96,7 +96,7 @@ export const newHttpTransport = (fetch: typeof globalThis.fetch, address: string
     async listen(sending) {
       const { signal } = sending
       const answer = await fetch(url, { headers: headersOf({}, sending), redirect: 'manual', signal })
-      // A server that is just restarting can be listened to again later.
+      // The error of a server that is restarting: the caller may try again later.
       if (answer.status >= 500 || ([400, 404].includes(answer.status) && session)) throw await refused(answer, true)
       const isStream = answer.ok && answer.headers.get('content-type')?.includes('text/event-stream')
       if (isStream) for await (const said of messagesIn(answer)) transport.hear!(said)

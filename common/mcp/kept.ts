@@ -1,33 +1,33 @@
 import type { Client, Login, Token } from './login'
 import type { OwnServer } from './servers'
 
-/** How a server lets the account in. */
+/** The key to a tool server. */
 export interface Key extends Token {
-  /** With what it is renewed; absent for a key that was pasted or came from another device. */
+  /** What is needed to renew the key. Absent if it was pasted or comes from another device. */
   from?: Pick<Login, 'provider' | 'client'>
-  /** Another device got it, and keeps it good: of two the one in the account's copy is newer. */
+  /** Whether another device signed in and renews the key. The one in the account's copy may then be newer. */
   isLent?: boolean
-  /** The server took it no more, so one that another device has is better. */
+  /** Whether the server has refused the key. Another device may have a newer one. */
   refused?: boolean
 }
 
-/** What a device keeps of an account's tool servers. Keys stand under the server's exact address: others get none. */
+/** What a device stores about an account's tool servers. Each key belongs to the exact URL of a server. */
 export interface Kept {
   servers: OwnServer[]
   keys: Record<string, Key>
-  /** How providers know this program, by issuer and server. */
+  /** The program's registrations at sign-in providers, by issuer and server. */
   clients: Record<string, Client>
-  /** Those whose window is still open, by their state. An answer counts once. */
+  /** Sign-ins that have begun, by their `state`. Each takes one answer. */
   logins: Record<string, Login & { isUsed?: boolean }>
 }
 
 export const nothingKept = (): Kept => ({ servers: [], keys: {}, clients: {}, logins: {} })
 
-/** Where an account's things are kept, and the way to those who sign it in. */
+/** Access to the stored data of the account that is signed in. */
 export interface Keeper {
   fetch: typeof fetch
-  /** Lets `work` read and change what is kept, and gives what it answers. Null when the account has signed out meanwhile. */
+  /** Lets `work` read and change the data, and resolves to its result. Null if the account has signed out meanwhile. */
   keep<Result>(work: (kept: Kept) => Result): Promise<Result | null>
-  /** Work on the same thing runs one after the other, in whichever window it begins. */
+  /** Runs work with the same name one after the other, across all windows. */
   inTurn<Result>(what: string, work: () => Promise<Result>): Promise<Result>
 }

@@ -3,20 +3,20 @@ import { McpFailure } from './failure'
 import type { Keeper } from './kept'
 import { renew } from './login'
 
-/** A key counts as over this long before it is, in ms. */
+/** A key is renewed this long before it expires, in ms. */
 const MARGIN = 30_000
 
-/** The account's copy of its servers and keys, as other devices see it. */
+/** The copy of servers and keys that the account's devices share. */
 export interface Copy {
-  /** Gives the account what is new on this device. */
+  /** Sends the changes of this device. */
   push(): void
-  /** Takes over what the account has: now and then, or at once. */
+  /** Loads the changes of other devices, unless that was done a short while ago. `atOnce` always loads them. */
   pull(atOnce?: boolean): Promise<void>
 }
 
 const keyTo = ({ keep }: Keeper, url: string) => keep(({ keys }) => keys[url])
 
-/** Renews a key where the provider lets it. Of several windows one asks for all. */
+/** Renews a key if the provider allows it, and returns the one to use. Only one of several windows sends the request. */
 const renewed = (keeper: Keeper, url: string, old: string, copy: Copy) =>
   keeper.inTurn(url, async () => {
     const key = await keyTo(keeper, url)
@@ -31,7 +31,7 @@ const renewed = (keeper: Keeper, url: string, old: string, copy: Copy) =>
     return token.access
   })
 
-/** The key that another device got since this one was refused. */
+/** After a refusal, looks whether another device has a newer key. */
 const newerKey = async (keeper: Keeper, url: string, refused: string, copy: Copy) => {
   await keeper.keep(({ keys }) => {
     if (keys[url]?.access === refused) keys[url].refused = true
@@ -40,7 +40,7 @@ const newerKey = async (keeper: Keeper, url: string, refused: string, copy: Copy
   return (await keyTo(keeper, url))?.access
 }
 
-/** Does something with a server, with the account's key to it. One that is over is replaced, once. */
+/** Runs `work` with the account's key to a server. A key that has expired or is refused is replaced once. */
 export const withKey = async <Result>(
   keeper: Keeper,
   url: string,

@@ -29,7 +29,7 @@ test.each([
     'Bearer resource_metadata="http://a.com/x"',
     ['https://h.com/.well-known/oauth-protected-resource'],
   ],
-])('%s with "%s" is described at these addresses', (server, challenge, addresses) => {
+])('the provider of %s with the header "%s" is looked up at the right addresses', (server, challenge, addresses) => {
   expect(resourceAddresses(server, challenge)).toEqual(addresses)
 })
 
@@ -46,13 +46,13 @@ test.each([
       'https://h.com/login/oauth/.well-known/openid-configuration',
     ],
   ],
-])('the issuer %s is described at these addresses', (issuer, addresses) => {
+])('the metadata of the issuer %s is looked up at the right addresses', (issuer, addresses) => {
   expect(issuerAddresses(issuer)).toEqual(addresses)
 })
 
 const keeperOf = (kept: Kept): Keeper => ({ fetch, keep: async work => work(kept), inTurn: (_, work) => work() })
 
-test('whoever signs in at a real server uses its tools, also when the key has run out', async () => {
+test('signs in at a tool server, uses its tools, and renews an expired key', async () => {
   const server = await startToolServer({ login: true })
   const mcp = newMcpClient({ fetch, name: 'Velmora-Web', version: '1.0.0' }, { list: 3000, call: 3000 })
   const kept = nothingKept()
@@ -78,7 +78,7 @@ test('whoever signs in at a real server uses its tools, also when the key has ru
 const H = 'https://auth.example/oauth'
 const description = { issuer: H, authorization_endpoint: `${H}/authorize`, token_endpoint: `${H}/token` }
 
-/** A provider that describes itself so. */
+/** A provider with these fields in its metadata. */
 const described =
   (fields: Record<string, unknown>): typeof fetch =>
   async input => {
@@ -89,7 +89,7 @@ const described =
     return isHere ? Response.json({ ...description, ...fields }) : new Response('', { status: 404 })
   }
 
-test('it asks for what the server wants, or for what there is, and to stay signed in', async () => {
+test('asks for the scopes that the server wants, or else for all, and for a refresh token', async () => {
   const scopeOf = async (fields: Record<string, unknown>, challenge?: string) =>
     (await findProvider(described(fields), 'https://tools.example/mcp', challenge)).scope
   expect(await scopeOf({})).toBe('ler escrever')
@@ -101,7 +101,7 @@ test.each([
   ['names nobody', { issuer: undefined }, `${H} é de outro provedor`],
   ['leads the person to a script', { authorization_endpoint: 'javascript:alert(1)' }, 'metadados ausentes'],
   ['takes keys over plain http', { token_endpoint: 'http://auth.example/token' }, 'metadados ausentes'],
-])('a provider whose description %s is none', async (_, fields, reason) => {
+])('refuses a provider whose metadata %s', async (_, fields, reason) => {
   await expect(findProvider(described(fields), 'https://tools.example/mcp')).rejects.toThrow(reason)
 })
 
@@ -110,7 +110,7 @@ test.each([
   [{}, undefined, true],
   [{}, H, true],
   [{ authorization_response_iss_parameter_supported: true }, undefined, false],
-])('an answer of a provider with %o that says it comes from %s counts: %s', async (fields, iss, counts) => {
+])('the answer of a provider with %o that names the issuer %s is accepted: %s', async (fields, iss, counts) => {
   const provider = await findProvider(described(fields), 'https://tools.example/mcp')
   const login = newLogin({
     redirect: 'https://v.example/',

@@ -2,19 +2,19 @@ import { isSafeAddress, urlOf } from './address'
 import { McpFailure } from './failure'
 import { readJson, type Sent } from './reading'
 
-/** Who signs people in for a tool server, as the published descriptions say. */
+/** A sign-in provider (OAuth) of a tool server, by its published metadata. */
 export interface Provider {
   issuer: string
   authorize: string
   token: string
-  /** Where programs introduce themselves; absent where only people can do that for them. */
+  /** The URL where programs register themselves; absent if that has to be done by hand. */
   register?: string
   scope?: string
-  /** It names itself in each of its answers, so one without its name isn't its own. */
+  /** Whether its answers always name the issuer. An answer that names none is then forged. */
   namesItself: boolean
 }
 
-/** How the program is known to a provider. */
+/** The program's registration at a provider. */
 export interface Client {
   id: string
   secret?: string
@@ -23,14 +23,14 @@ export interface Client {
 export interface Token {
   access: string
   refresh?: string
-  /** When it runs out, in ms. */
+  /** When it expires, in ms since 1970. */
   until?: number
 }
 
-/** A sign-in between the provider's window and its answer. */
+/** A sign-in that waits for the provider's answer. */
 export interface Login {
   state: string
-  /** The secret that proves that whoever brings the answer also asked. */
+  /** The PKCE secret: only the program that began the sign-in can finish it. */
   verifier: string
   redirect: string
   /** The tool server's address. */
@@ -47,7 +47,7 @@ const EXCHANGE = 10_000
 const wellKnown = (name: string, { origin, pathname }: URL) =>
   `${origin}/.well-known/${name}${pathname === '/' ? '' : pathname.replace(/\/$/, '')}`
 
-/** Where a tool server may describe who signs people in: what its refusal names comes first. */
+/** The URLs where a tool server may publish its sign-in provider, the one that its refusal names first. */
 export const resourceAddresses = (server: string, challenge = ''): string[] => {
   const url = new URL(server)
   const named = /resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,"]+))/i.exec(challenge)
@@ -59,7 +59,7 @@ export const resourceAddresses = (server: string, challenge = ''): string[] => {
   return [...new Set(all)].filter(isSafeAddress)
 }
 
-/** Where a provider may describe itself. Its path belongs into the address. */
+/** The URLs where a provider may publish its metadata. Each standard puts the issuer's path elsewhere. */
 export const issuerAddresses = (issuer: string): string[] => {
   const url = new URL(issuer)
   const all = [
@@ -70,12 +70,12 @@ export const issuerAddresses = (issuer: string): string[] => {
   return [...new Set(all)]
 }
 
-/** The first of the descriptions that can be read and used. */
+/** Returns the first metadata that can be read and used. */
 const firstOf = async <Found>(fetch: Fetch, addresses: string[], use: (sent: Sent) => Found | undefined) => {
   for (const address of addresses) {
     const found = await fetch(address, { signal: AbortSignal.timeout(LOOK_UP) })
       .then(async answer => (answer.ok ? use(await readJson(answer)) : undefined))
-      // Most servers have only one of the descriptions, and some keep theirs from pages of other sites.
+      // Most servers have only one of the URLs, and some don't let pages of other sites read it.
       .catch(() => undefined)
     if (found) return found
   }
@@ -86,7 +86,7 @@ const isList = (value: unknown): value is string[] =>
 
 const withoutSlash = (address: unknown) => `${address}`.replace(/\/$/, '')
 
-/** A description that names another provider would lead the sign-in, and what comes of it, to that one. */
+/** Metadata that names another issuer is refused: it could send the sign-in, and its key, to somebody else. */
 const names = (sent: Sent, issuer: string) => withoutSlash(sent?.issuer) === withoutSlash(issuer)
 
 const providerOf =
@@ -106,7 +106,7 @@ const providerOf =
     }
   }
 
-/** Finds out who signs people in for a tool server. `challenge` is the header of its refusal. */
+/** Finds the sign-in provider of a tool server. `challenge` is the `WWW-Authenticate` header of its refusal. */
 export const findProvider = async (fetch: Fetch, server: string, challenge = ''): Promise<Provider> => {
   const asked = /\bscope\s*=\s*"([^"]*)"/i.exec(challenge)?.[1]
   const described = await firstOf(fetch, resourceAddresses(server, challenge), sent => {
@@ -126,7 +126,7 @@ export const findProvider = async (fetch: Fetch, server: string, challenge = '')
   throw misnamed ? new McpFailure('misnamed', { values: { provedor: misnamed } }) : new McpFailure('hidden')
 }
 
-/** What travels here is secret, so no redirect may carry it on. */
+/** Sends secrets, so redirects aren't followed. */
 const post = async (fetch: Fetch, address: string, body: URLSearchParams | Record<string, unknown>) => {
   const isForm = body instanceof URLSearchParams
   const answer = await fetch(address, {
@@ -144,7 +144,7 @@ const post = async (fetch: Fetch, address: string, body: URLSearchParams | Recor
   return { status: answer.status, ok: answer.ok, sent: await readJson(answer).catch(() => undefined) }
 }
 
-/** Introduces the program to a provider. */
+/** Registers the program at a provider. */
 export const register = async (fetch: Fetch, { register }: Provider, redirect: string): Promise<Client> => {
   if (!register) throw new McpFailure('unregistered')
   const { ok, status, sent } = await post(fetch, register, {
@@ -168,14 +168,13 @@ const base64url = (bytes: Uint8Array) =>
 
 const randomText = (bytes: number) => base64url(crypto.getRandomValues(new Uint8Array(bytes)))
 
-/** Begins a sign-in. Nothing of it is used twice. */
 export const newLogin = (about: Omit<Login, 'state' | 'verifier'>): Login => ({
   ...about,
   verifier: randomText(32),
   state: randomText(16),
 })
 
-/** Where the person signs in. */
+/** The URL where the person signs in. */
 export const loginAddress = async ({ state, verifier, redirect, resource, provider, client }: Login) => {
   const challenge = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(verifier))
   const address = new URL(provider.authorize)
@@ -211,7 +210,7 @@ const tokenFrom = async (
   }
 }
 
-/** Turns the provider's answer, as it stands in the address that it sent the person back to, into a token. */
+/** Exchanges the provider's answer for a token. The answer is the query of the URL to which it has sent the person back. */
 export const finishLogin = async (fetch: Fetch, login: Login, answer: URLSearchParams): Promise<Token> => {
   const { provider, client, redirect, verifier, resource } = login
   const issuer = answer.get('iss')
@@ -221,6 +220,6 @@ export const finishLogin = async (fetch: Fetch, login: Login, answer: URLSearchP
   return tokenFrom(fetch, provider, client, form)
 }
 
-/** A new token for one that ran out. */
+/** Renews an expired token. */
 export const renew = (fetch: Fetch, provider: Provider, client: Client, refresh: string, resource: string) =>
   tokenFrom(fetch, provider, client, { grant_type: 'refresh_token', refresh_token: refresh, resource })

@@ -4,11 +4,11 @@ import { newRecords } from '../records'
 import { newScan } from '../scan'
 import { McpFailure } from './failure'
 
-/** The most that one answer may hold: 10 MB and what stands around them. Streams that never end come to it too. */
+/** The most characters of one response: 10 MB of content and what is around it. It also ends endless streams. */
 export const LARGEST = 12_000_000
-/** What is nested further overflows the programs that walk through it. */
+/** JSON that is nested deeper would overflow the stack of the code that walks through it. */
 const DEEPEST = 100
-/** A page that reads more values than this, or more lines of a stream, stands still meanwhile. */
+/** More values, or more lines of a stream, would freeze the page while it reads them. */
 const MOST_VALUES = 200_000
 
 async function* pieces(body: ReadableStream<Uint8Array> | null) {
@@ -31,7 +31,7 @@ async function* lines(body: ReadableStream<Uint8Array> | null) {
 // biome-ignore lint/suspicious/noExplicitAny: whatever a stranger sent; each reader checks what it takes
 export type Sent = any
 
-/** Undefined for a text that is no JSON. */
+/** Returns undefined for invalid JSON. */
 export const parse = (text: string): Sent => {
   const scan = newScan()
   scan.add(text)
@@ -45,16 +45,16 @@ export const readJson = async ({ body }: Response): Promise<Sent> => {
   return parse(all.join(''))
 }
 
-/** Asks for what comes after an event. */
+/** Requests the events of a stream after `lastEvent`, once `retry` milliseconds have passed. */
 export type Resume = (lastEvent: string, retry: number) => Promise<Response>
 
-/** A whole message. Of one that stands on several lines, a line may be JSON by itself, too. */
+/** A complete message. One line of a message on several lines may be valid JSON, too, but has neither a method nor an id. */
 const messageIn = (text: string): Sent => {
-  const said = parse(text)
-  return said?.method || said?.id !== undefined ? said : undefined
+  const message = parse(text)
+  return message?.method || message?.id !== undefined ? message : undefined
 }
 
-/** The messages of a stream. Some servers close it while they work, and give the rest to whoever comes back for it. */
+/** Yields the messages of a stream. Some servers close it while they work: `resume` then gets the rest. */
 export async function* messagesIn(stream: Response, resume?: Resume): AsyncGenerator<Sent> {
   const records = newRecords(messageIn)
   let lastEvent = ''

@@ -1,6 +1,6 @@
 import { parsed } from '../json'
 
-/** A picture that a tool made, in base64. */
+/** A picture from a tool, in base64. */
 export interface Picture {
   type: string
   data: string
@@ -11,8 +11,8 @@ const isPicture = (type: unknown): type is string => /^image\/(png|jpe?g|webp|gi
 const isBytes = (value: unknown): value is string => typeof value === 'string' && value.length > 1000
 
 /**
- * A result is one text, in which each thing that isn't words is a line of JSON. Pictures and files stand there as long rows of
- * letters: nobody reads them, and they leave a model no room for anything else.
+ * Takes pictures and files out of a tool's result, where each stands as base64 in a line of JSON. Nobody can read them there, and
+ * they would use up the model's context.
  */
 export const readable = (result: string) => {
   const pictures: Picture[] = []
@@ -23,7 +23,7 @@ export const readable = (result: string) => {
       if (isPicture(type) && typeof blob === 'string' && blob) pictures.push({ type, data: blob })
       return /^(data|blob)$/.test(key) && isBytes(value) ? `(${Math.floor((value.length * 3) / 4)} bytes)` : value
     })
-    // A tool may also write such signs by itself.
+    // The line isn't JSON: the tool's own text only looks like it.
     return shown ?? line
   }
   return { text: result.split('\n').map(withoutBytes).join('\n'), pictures }

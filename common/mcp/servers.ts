@@ -2,14 +2,14 @@ import * as v from 'valibot'
 import { exactText, trimmedText } from '../field'
 import { route } from '../route'
 
-/** Programs that a distributed server may be started with on people's machines. */
+/** The only programs that a distributed server may start on people's machines. */
 export const ALLOWED_COMMANDS = ['node', 'npx', 'npm', 'uvx', 'uv', 'python', 'python3', 'deno', 'bun']
 
-/** On Windows the same programs have an ending. One in a folder of its own is another program. */
+/** On Windows these programs have an extension. A path is refused: it could lead to any program. */
 export const isAllowedCommand = (command: string) =>
   ALLOWED_COMMANDS.includes(command.replace(/\.(cmd|exe|bat)$/i, '').toLowerCase())
 
-/** A tool server that people get from the platform or their organisation: a program, or an address in the cloud. */
+/** A tool server that the platform or an organisation distributes: a program, or a URL. */
 export const DistributedServer = v.object({
   nome: v.pipe(trimmedText(80), v.minLength(1, 'Dê um nome ao servidor.')),
   descricao: v.optional(trimmedText(300), ''),
@@ -20,29 +20,27 @@ export const DistributedServer = v.object({
 })
 export type DistributedServer = v.InferOutput<typeof DistributedServer>
 
-/** One as people get it. */
+/** A distributed server, as people get it. */
 export interface GivenServer extends DistributedServer {
-  /** Since when they have it, in ms: anew once it was taken away or changed. Absent for one from before this was kept. */
+  /** Since when they have it, in ms; set anew when it was changed, or removed and added again. Absent for old entries. */
   addedAt?: number
 }
 
-/** What the platform and the person's organisation give them. */
 export const distributedServers = route('/me/mcp-list').answers<{ servers: GivenServer[] }>()
 
-/** A cloud server of the person's own, as their devices share it. A removal is an entry too, or another device would bring it back. */
+/** A person's own server with a URL, shared by their devices. Removed ones stay listed, or a device would add them again. */
 const OwnServer = v.object({
   nome: v.pipe(trimmedText(200), v.minLength(1)),
   url: trimmedText(2000),
   descricao: v.optional(trimmedText(1000), ''),
   enabled: v.optional(v.boolean(), true),
   token: v.optional(exactText(16_000)),
-  /** When it was added last, in ms. Of this and a removal the later one holds. */
+  /** When it was last added, in ms. The later one of this and `removedAt` counts. */
   addedAt: v.optional(v.number()),
-  /** When it was removed, in ms. */
   removedAt: v.optional(v.number()),
 })
 export type OwnServer = v.InferOutput<typeof OwnServer>
-/** The same as another program gives it, with the key to it. */
+/** An own server as the page hands it to the desktop, with its key. */
 export type SharedServer = v.InferInput<typeof OwnServer>
 
 export const readOwnServers = route('/me/mcp-nuvem-get').answers<{ lista?: OwnServer[] }>()

@@ -1,35 +1,32 @@
 import type { GivenServer, SharedServer } from './servers'
 import type { McpServerSummary } from './summary'
 
-/** A server as it is installed: a program, or an address. */
+/** How to reach a server: by the command that starts it, or by its URL. */
 export interface McpServerConfig {
   command?: string
   args?: string[]
   env?: Record<string, string>
   url?: string
   descricao?: string
-  /** For servers that take a key instead of a sign-in. */
+  /** For servers that want a key instead of a sign-in. */
   token?: string
 }
 
-/**
- * What the desktop's page finds on its window as `velmoraMcp`: the tool servers of this machine, for the account that is
- * signed in. What the page makes of it stands there in its place.
- */
+/** The desktop's functions for the tool servers of this machine and the signed-in account, in `window.velmoraMcp`. */
 export interface ShellMcp {
   list(): Promise<McpServerSummary[]>
-  /** Asks the person first, in a window of the program's own. */
+  /** Asks the person to confirm, in a window that the page can't control. */
   add(nome: string, config: McpServerConfig): Promise<McpServerSummary>
   remove(nome: string): Promise<{ ok: true }>
   toggle(nome: string, on: boolean): Promise<McpServerSummary>
-  /** Runs a tool and gives its result as one text. `call` is a name of the caller's for `cancel`. */
+  /** Runs a tool, and resolves to its result as one text. `call` is an id for `cancel`. */
   call(nome: string, tool: string, args: Record<string, unknown>, call?: string): Promise<string>
   cancel(call: string): Promise<void>
-  /** Has the person sign in, in their own browser, or takes the key that they have pasted. */
+  /** Opens the sign-in in the person's browser, or stores the key that they have pasted. */
   login(nome: string, token?: string): Promise<McpServerSummary>
-  /** Takes over what the platform and the organisation give to this person. */
+  /** Replaces the servers that the platform and the organisation distribute. */
   syncOrg(servers: GivenServer[]): Promise<McpServerSummary[]>
-  /** Takes over the account's own list, whole, and answers once its servers have been tried. */
+  /** Replaces the account's own servers, and resolves once each has been tried. */
   setNuvem(lista: SharedServer[]): Promise<McpServerSummary[]>
   onEvent(listen: (servers: McpServerSummary[]) => void): void
 }

@@ -2,29 +2,29 @@ import { McpFailure } from './failure'
 import type { Keeper } from './kept'
 import { findProvider, finishLogin, loginAddress, newLogin, type Provider, register } from './login'
 
-/* A sign-in begins in the program, goes on at the provider, and ends with what that sends the person back with. */
+/* A sign-in (OAuth) begins here, goes on at the provider, and ends when the provider sends the person back. */
 
-/** Sign-ins that may wait at once; windows that people closed leave theirs behind. */
+/** The most sign-ins that wait for an answer. People who close the provider's window leave theirs behind. */
 const OPEN = 10
 
 const joined = (...scopes: (string | undefined)[]) =>
   [...new Set(scopes.flatMap(scope => scope?.split(' ') ?? []))].join(' ') || undefined
 
 /**
- * Each server has a registration of its own. Providers let a program that they know in without a question, and a server may
- * name the provider of another one: with the same registration it would get that one's key unseen.
+ * The program registers for each server separately. Otherwise a server could name another server's provider, which already trusts
+ * the program, and get the key to that server without a question.
  */
 const clientPlace = ({ issuer }: Provider, url: string) => `${issuer} ${url}`
 
-/** Where the person signs in to a server. `challenge` is what its refusal said. */
+/** Begins a sign-in, and returns the URL to open. `challenge` is the header of the server's refusal. */
 export const beginLogin = async ({ fetch, keep }: Keeper, redirect: string, url: string, challenge?: string) => {
   const provider = await findProvider(fetch, url, challenge)
-  // A provider may have forgotten the program, and only says so to the person: it counts as known again after a success.
+  // The provider may have deleted the registration, which it tells only the person. So it is reused only after a success.
   const place = clientPlace(provider, url)
   const known = await keep(({ clients, keys }) => {
     const client = clients[place]
     delete clients[place]
-    // A server that asks for another scope still wants all that the last key allowed.
+    // A server that asks for one more scope still needs those that the last key had.
     provider.scope = joined(provider.scope, keys[url]?.from?.provider.scope)
     return client
   })
@@ -37,7 +37,7 @@ export const beginLogin = async ({ fetch, keep }: Keeper, redirect: string, url:
   return { state: login.state, address: await loginAddress(login) }
 }
 
-/** Takes what the provider sent the person back with, keeps the key that it gives for it, and tells for which server. */
+/** Exchanges the provider's answer for a key, stores it, and returns the server's URL. */
 export const completeLogin = async ({ fetch, keep }: Keeper, answer: URLSearchParams) => {
   const state = answer.get('state') ?? ''
   const code = answer.get('code')
@@ -47,13 +47,13 @@ export const completeLogin = async ({ fetch, keep }: Keeper, answer: URLSearchPa
     login.isUsed = true
     return login
   })
-  // Without a sign-in that was asked for, anybody may have written the address, and nothing of it is shown.
+  // Without a sign-in that the person began, anybody may have made up the URL, so none of its text is shown.
   if (!login) throw new McpFailure(state && code ? 'usedLogin' : 'cancelled')
   if (!code) throw new McpFailure('cancelled', { said: answer.get('error_description') || answer.get('error') })
   const { resource, provider, client } = login
   const token = await finishLogin(fetch, login, answer)
   await keep(({ keys, clients, logins }) => {
-    // Another account has signed in meanwhile, and these are its keys.
+    // If another account has signed in meanwhile, these are its keys.
     if (!logins[state]) return
     delete logins[state]
     keys[resource] = { ...token, from: { provider, client } }

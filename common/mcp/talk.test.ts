@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Message, newTalk, type Transport } from './talk'
 
-test('a server that tells and asks without end gets no more than it waits for', async () => {
+test('a flood of messages from a server causes only a few answers', async () => {
   const never = new Promise<void>(() => {})
   const sent: Message[] = []
   const transport: Transport = {

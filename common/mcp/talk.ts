@@ -3,12 +3,12 @@ import { isRecord } from '../record'
 import { McpFailure } from './failure'
 import type { Sent } from './reading'
 
-/** The revision without a greeting and without sessions. */
+/** The newest revision of the protocol, which has neither a greeting nor sessions. */
 export const NEWEST = '2026-07-28'
-/** What servers are greeted with; they may answer with a later one. */
+/** The revision in the greeting. Servers may answer with a later one. */
 const GREETED = '2024-11-05'
 
-/** A request has a number and a method, its answer the same number, and a note nothing but its method. */
+/** A JSON-RPC message: a request has an id and a method, its response the same id, a notification only a method. */
 export interface Message {
   id?: number | string
   method?: string
@@ -19,23 +19,22 @@ export interface Message {
 
 export interface Sending {
   revision: string
-  /** Nobody waits any more. */
+  /** Aborted when the answer isn't needed any more. */
   signal: AbortSignal
-  /** Headers that repeat some of the parameters, for servers that want them. */
+  /** Headers that repeat some parameters, for servers that want them. */
   headers?: Record<string, string>
 }
 
-/** The way to a server: an address, or a program's own pipes. It doesn't know what the messages say. */
+/** Carries messages to and from a server, over HTTP or the pipes of a program. */
 export interface Transport {
-  /** Brings a message to the server. With a request it fails where no answer can come any more. */
+  /** Sends a message. For a request, it rejects if no response can arrive any more. */
   send(message: Message, sending: Sending): Promise<void>
-  /** Hears each message of the server's. Whoever talks sets it. */
+  /** Called with each message of the server. `newTalk` sets it. */
   hear?(message: Sent): void
-  /** Learns why nothing will be heard any more. Whoever talks sets it. */
+  /** Called with the reason when the connection is lost. `newTalk` sets it. */
   lose?(why: McpFailure): void
 }
 
-/** How the program presents itself to servers. */
 export interface Introduction {
   name: string
   version: string
@@ -44,26 +43,26 @@ export interface Introduction {
 export interface Asked {
   params?: Record<string, unknown>
   headers?: Record<string, string>
-  /** Milliseconds for the whole answer. */
+  /** The timeout for the whole response, in ms. */
   patience: number
   signal?: AbortSignal
 }
 
-/** A server that is being talked to. */
+/** A conversation with a server. */
 export interface Talk {
-  /** The revision of the protocol that both speak. */
+  /** The revision of the protocol in use. */
   revision: string
-  /** Gives the server's answer. Fails with the signal's own reason when that ended it, and the server hears of it. */
+  /** Sends a request, and resolves to its result. If aborted, tells the server and rejects with the signal's reason. */
   ask(method: string, asked: Asked): Promise<Sent>
   note(method: string, params?: Record<string, unknown>): Promise<void>
 }
 
-/** How long a server may take to receive what it needn't answer, in ms. */
+/** The timeout for sending a message that needs no response, in ms. */
 const NOTED = 12_000
 
 const NOT_OFFERED = { code: -32601, message: 'método não suportado pelo Velmora' }
 
-/** Does something that ends with the signal, or when it takes too long. */
+/** Runs `work` until the signal or the timeout. */
 const within = async <Result>(
   metodo: string,
   patience: number,
@@ -80,12 +79,12 @@ const within = async <Result>(
   }
 }
 
-/** How long after a look at a server's tools the next one comes at the earliest, in ms. */
+/** The shortest time between two requests for a server's list of tools, in ms. */
 const PAUSE = 1000
-/** What a server may ask by itself while it hasn't taken the answers before. */
+/** The most requests of a server that are answered at the same time. */
 const MOST_ASKED = 20
 
-/** Talks on a transport until that is lost. `changed` looks which tools the server has now. */
+/** Begins a conversation over a transport. `changed` is called when the server announces new tools. */
 export const newTalk = (
   transport: Transport,
   { name, version }: Introduction,
@@ -111,19 +110,19 @@ export const newTalk = (
     )
 
   let answering = 0
-  /** A server may make sure that we are there. Nothing else that it could ask for is offered. */
+  /** Answers a server's own request: a ping succeeds, anything else is refused. */
   const answer = async ({ id, method }: Message) => {
     if (answering === MOST_ASKED) return
     answering++
     await tell({ id, ...(method === 'ping' ? { result: {} } : { error: NOT_OFFERED }) }).catch(() => {
-      // Where the server is gone, whoever waits for it learns that.
+      // If the server is gone, the requests that wait for it fail anyway.
     })
     answering--
   }
 
   let isDue = false
   let looked: Promise<unknown> = Promise.resolve()
-  /** However often a server says that its tools have changed, one look follows the other. */
+  /** Calls `changed`, but never twice at a time, however often the server announces new tools. */
   const lookAgain = () => {
     if (isDue) return
     isDue = true
@@ -140,7 +139,7 @@ export const newTalk = (
   transport.hear = message => {
     if (!isRecord(message)) return
     const { id, method, error, result = null } = message as Message
-    // What a server asks by itself has numbers of its own, which may be the same.
+    // The ids of a server's own requests can be the same as ours.
     if (method && id !== undefined) void answer(message)
     else if (method === 'notifications/tools/list_changed') lookAgain()
     else if (!method && error)
@@ -157,7 +156,7 @@ export const newTalk = (
     async ask(method, { params = {}, headers, patience, signal }) {
       signal?.throwIfAborted()
       const id = ++lastId
-      // A greeting can't be taken back.
+      // The protocol doesn't allow cancelling a greeting.
       const stop = () =>
         method !== 'initialize' && talk.note('notifications/cancelled', { requestId: id }).catch(() => {})
       signal?.addEventListener('abort', stop, { once: true })
@@ -177,7 +176,7 @@ export const newTalk = (
   return talk
 }
 
-/** Greets a server: all but those of the newest revision want that first. */
+/** Sends the greeting that all servers but those of the newest revision expect first. */
 export const greet = async (talk: Talk, { name, version }: Introduction, patience: number) => {
   const params = { protocolVersion: GREETED, capabilities: {}, clientInfo: { name, version } }
   const greeting = await talk.ask('initialize', { params, patience })

@@ -5,18 +5,16 @@ import type { Sent } from './reading'
 import type { McpTool } from './summary'
 import type { Asked, Talk } from './talk'
 
-/** The most tools that are taken from one server, and pages of their list. */
+/** The most tools that are taken from one server, and the most pages of its list. */
 const MOST = 500
 const PAGES = 20
 
-/** A tool, cut to what people and models can use. */
 const toolOf = ({ name, description, inputSchema }: Sent): McpTool => ({
   nome: name,
   descricao: typeof description === 'string' ? description.slice(0, 10_000) : '',
   schema: isRecord(inputSchema) ? inputSchema : null,
 })
 
-/** The tools that a server has now. */
 export const listTools = async (talk: Talk, patience: number): Promise<McpTool[]> => {
   const found = new Map<string, McpTool>()
   const end = Date.now() + patience
@@ -35,11 +33,10 @@ export const listTools = async (talk: Talk, patience: number): Promise<McpTool[]
   return [...found.values()]
 }
 
-/** What a call has to know of its tool. */
 export type Called = Pick<McpTool, 'nome' | 'schema'>
 
-/** Some servers want arguments repeated as headers, so that what stands before them can read these. */
-const repeated = ({ nome, schema }: Called, args: Record<string, unknown>) => {
+/** Some servers want arguments repeated as headers, so that a proxy in front of them can read these. */
+const repeatedHeaders = ({ nome, schema }: Called, args: Record<string, unknown>) => {
   const headers: Record<string, string> = { 'Mcp-Name': headerText(nome) }
   const properties = isRecord(schema?.properties) ? schema.properties : {}
   for (const [key, property] of Object.entries(properties)) {
@@ -51,17 +48,17 @@ const repeated = ({ nome, schema }: Called, args: Record<string, unknown>) => {
   return headers
 }
 
-/** The result of a tool as one text: a line of JSON for each thing that isn't words. */
+/** Turns a tool's result into one text. Everything that isn't text becomes a line of JSON. */
 const contentOf = (result: Sent): string => {
   const items: Sent[] | null = Array.isArray(result?.content) ? result.content : null
   if (result?.isError) throw new McpFailure('tool', { said: items?.map(item => item?.text ?? '').join('\n') })
-  // Who gives a record may leave out the words.
+  // A result with structured content may omit the text.
   if (!items?.length && result?.structuredContent) return JSON.stringify(result.structuredContent)
   if (!items) return JSON.stringify(result)
   return items.map(item => (item?.type === 'text' ? `${item.text ?? ''}` : JSON.stringify(item))).join('\n')
 }
 
-/** Runs a tool. Fails with the signal's own reason when that ended it. */
+/** Runs a tool. Rejects with the signal's reason if it is aborted. */
 export const callTool = async (
   talk: Talk,
   tool: Called,
@@ -69,7 +66,7 @@ export const callTool = async (
   asked: Pick<Asked, 'patience' | 'signal'>,
 ) => {
   const params = { name: tool.nome, arguments: args }
-  const result = await talk.ask('tools/call', { ...asked, params, headers: repeated(tool, args) })
+  const result = await talk.ask('tools/call', { ...asked, params, headers: repeatedHeaders(tool, args) })
   if (result?.resultType === 'input_required') throw new McpFailure('asks')
   return contentOf(result)
 }

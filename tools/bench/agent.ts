@@ -15,7 +15,7 @@ const ROUNDS = 9
 const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]
 const since = (moment: number) => performance.now() - moment
 
-/** A project of about 2 KB a file, with the word to be found in the last one only. */
+/** Creates a project of files of about 2 KB. Only the last one contains the word to be found. */
 const newProject = () => {
   const project = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
   const line = 'export const answer = (question: string) => question.length // nothing to see here\n'
@@ -29,7 +29,7 @@ const newProject = () => {
   return project
 }
 
-/** How quickly the agent finds a word in a large project, and tells what its model says. */
+/** Measures how quickly the agent finds a word in a large project, and how quickly it passes on what its model says. */
 export default async () => {
   let spoke = 0
   const api = createServer(async (request, response) => {

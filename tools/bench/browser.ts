@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { build, loadConfigFromFile } from 'vite'
 
-/** Builds a page of this folder with the program's own settings, and measures in a browser that holds nothing else. */
+/** Builds a page of this folder with the settings of the real one, and runs `measure` in a fresh browser. */
 export const inBrowser = async (name: string, measure: (page: Page) => Promise<void>) => {
   const root = resolve(import.meta.dirname, '../..')
   const folder = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
@@ -17,7 +17,7 @@ export const inBrowser = async (name: string, measure: (page: Page) => Promise<v
     define: { 'process.env.NODE_ENV': '"production"' },
     build: {
       ...config.build,
-      // This page alone, in one piece.
+      // Replaces the entries of the real page.
       rolldownOptions: {},
       outDir: folder,
       lib: {

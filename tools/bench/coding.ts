@@ -4,7 +4,7 @@ import { startService } from './service'
 
 const LINES = 2000
 const TOKENS = 1000
-/** How many of them come between two frames. */
+/** How many tokens arrive between two frames. */
 const AT_ONCE = 5
 const FRAMES = 200
 const ROUNDS = 3
@@ -13,7 +13,7 @@ const ms = (time: number) => `${time.toFixed(2)} ms`
 
 type Told = { tellEngine(event: EngineEvent | object): void }
 
-/** In the place of the desktop: an engine that says what it is told to. */
+/** Replaces the desktop's functions by an engine whose events the benchmark sends with `tellEngine`. */
 const pretendDesktop = () => {
   const listeners: ((event: object) => void)[] = []
   const nothing = async () => ({ ok: true })
@@ -78,10 +78,7 @@ const openProject = async (page: Page, url: string) => {
 const PARTS = { all: 'TaskDuration', script: 'ScriptDuration', style: 'RecalcStyleDuration', layout: 'LayoutDuration' }
 type Work = Record<keyof typeof PARTS, number>
 
-/**
- * What the page's own thread works for one of so many things, in ms: the least of several rounds. Whatever else the computer
- * does isn't counted.
- */
+/** Returns the work of the page's main thread for one of `many` things, in ms: the least of several rounds. */
 const measure = async (page: Page, many: number, act: (round: number) => Promise<void>) => {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
@@ -126,7 +123,7 @@ const scroll = async (frames: number) => {
   }
 }
 
-/** What a token of an agent costs behind thousands of tool lines, beside text that grows in an empty page. */
+/** Measures what a token of an agent costs below thousands of tool lines, against plain text in an empty page. */
 export default async () => {
   const service = await startService()
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })

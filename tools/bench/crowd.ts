@@ -7,8 +7,8 @@ import { Worker } from 'node:worker_threads'
 import { WebSocket } from 'ws'
 import { startService } from './service'
 
-/** Somebody who loads the page again and again for 5 seconds, on a thread of their own. */
-const visit = `
+/** A thread that loads the page again and again for 5 seconds, and reports how long each time took. */
+const visitor = `
   const { parentPort, workerData } = require('node:worker_threads')
   const waits = []
   const load = async () => {
@@ -20,7 +20,7 @@ const visit = `
   const next = () => performance.now() < end ? load().then(() => setTimeout(next, 20)) : parentPort.postMessage(waits.sort((a, b) => a - b))
   next()`
 
-/** Sends requests to the live database in the vendor's frames, the next when the last was answered. */
+/** Talks to the live database in the vendor's protocol. `ask` waits for the response, `say` doesn't. */
 const speak = async (address: string, token = '') => {
   const socket = new WebSocket(`${address.replace('http', 'ws')}/.ws?v=5`)
   await once(socket, 'message')
@@ -43,21 +43,21 @@ async function* on(socket: WebSocket) {
   while (socket.readyState === socket.OPEN) yield once(socket, 'message')
 }
 
-const keys = (count: number, of: (i: number) => unknown) =>
-  Object.fromEntries(Array.from({ length: count }, (_, i) => [`k${i}`, of(i)]))
+const keys = (count: number, valueAt: (i: number) => unknown) =>
+  Object.fromEntries(Array.from({ length: count }, (_, i) => [`k${i}`, valueAt(i)]))
 
 const SIGN_IN = '/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x'
 const SIGN_UP = '/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x'
 const JSON_BODY = { 'content-type': 'application/json' }
 
-/** Somebody out there, in one of many networks. */
+/** Makes a request look as if it came from another network. */
 const from = (network: number) => ({ 'x-forwarded-for': `203.0.113.${network}` })
 
-/** Opens many connections, a few at a time, and ends them all. */
+/** Opens many connections, 100 at a time. */
 const openMany = async <T>(count: number, open: (i: number) => Promise<T>) => {
   const all: T[] = []
   for (let i = 0; i < count; i += 100)
-    all.push(...(await Promise.all(Array.from({ length: Math.min(100, count - i) }, (_, of) => open(i + of)))))
+    all.push(...(await Promise.all(Array.from({ length: Math.min(100, count - i) }, (_, at) => open(i + at)))))
   return all
 }
 
@@ -71,15 +71,15 @@ const post = async (url: string, body: object | Buffer, token = '', headers = {}
   return answer
 }
 
-/** Does something again and again. Others see how it goes in between. */
-const goOn = (works: (() => Promise<unknown>)[]) => {
+/** Repeats each work for ever, in the background. */
+const repeatForever = (works: (() => Promise<unknown>)[]) => {
   for (const work of works)
     void (async () => {
       for (;;) await work().catch(() => wait(10))
     })()
 }
 
-/** Another member, in whose name the service is asked for much. */
+/** Creates another account, to put load on the service. */
 const newMember = async ({ url, token }: Place) => {
   const code = `C${Date.now()}`
   await post(`${url}/admin/invite-create`, { code, role: 'domestic' }, token)
@@ -92,7 +92,7 @@ const newMember = async ({ url, token }: Place) => {
 type Service = Awaited<ReturnType<typeof startService>>
 type Place = Pick<Service, 'url' | 'token'>
 
-/** What others do to everybody's service, until they are sent away. */
+/** The loads that others put on the service, until it refuses them. */
 export const others: Record<string, (service: Place) => Promise<void>> = {
   nobody: async () => {},
   'a stranger who listens 100,000 times and keeps changing their name': async ({ url }) => {
@@ -103,7 +103,9 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
       for (let t = 1; t <= 1000; t++) client.say('q', { p: place, t, q: { i: '.key' }, h: '' })
       return client
     })
-    goOn(clients.slice(0, 20).map(client => () => client.ask('p', { p: `${place}/name`, d: `${Math.random()}` })))
+    repeatForever(
+      clients.slice(0, 20).map(client => () => client.ask('p', { p: `${place}/name`, d: `${Math.random()}` })),
+    )
     await wait(3000)
   },
   '500 wrong passwords a second, each from another part of one IPv6 network': async ({ url }) => {
@@ -131,7 +133,7 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
     const entry = { id: 'pintor', label: 'Pintor', kind: 'image', baseUrl, models: ['p'], apiKey: 'x' }
     await post(`${service.url}/me/llm-save`, entry, token)
     const ask = () => post(`${service.url}/image`, { prompt: 'Um gato', provider: 'pintor' }, token)
-    goOn([ask, ask])
+    repeatForever([ask, ask])
   },
   'a member who reads 20 MB of their data': async service => {
     const { url } = service
@@ -144,14 +146,14 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
       const answer = await fetch(`${url}/users/${uid}/notes.json?auth=${token}`)
       for await (const _ of answer.body!);
     }
-    goOn([read, read])
+    repeatForever([read, read])
   },
   'a member with requests of 45 MB': async service => {
     const { token } = await newMember(service)
     const messages = Array.from({ length: 100_000 }, () => ({ role: 'user', content: 'palavra boa '.repeat(34) }))
     const body = Buffer.from(JSON.stringify({ provider: 'demonstration', messages }))
     const ask = async () => (await post(`${service.url}/chat`, body, token)).text()
-    goOn([ask, ask])
+    repeatForever([ask, ask])
   },
   'strangers with 12,500 idle connections': async ({ url }) => {
     await openMany(12_500, async i => {
@@ -162,7 +164,7 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
   },
   'strangers with 1,000 requests that send nothing': async ({ url }) => {
     await openMany(1000, async i => {
-      // It is told to go on, and then doesn't.
+      // The service asks for the body, which then never comes.
       const headers = { ...JSON_BODY, ...from(i % 4), 'content-length': 1_000_000, expect: '100-continue' }
       const sent = request(`${url}/users.json`, { method: 'PUT', headers, agent: false })
       sent.on('error', () => {}).flushHeaders()
@@ -178,8 +180,8 @@ export const others: Record<string, (service: Place) => Promise<void>> = {
   },
 }
 
-/** Others sit at machines of their own: what they send and read takes no time of whoever is measured here. */
-const come = `
+/** Runs one of `others` in a thread of its own, so that it takes no time from the person whose requests are measured. */
+const othersWorker = `
   const { parentPort, workerData: { file, name, service } } = require('node:worker_threads')
   import('vite').then(async ({ runnerImport }) => {
     const { module } = await runnerImport(file)
@@ -187,7 +189,7 @@ const come = `
     parentPort.postMessage('here')
   })`
 
-/** What a signed-in person gets done meanwhile: the longest of three times each, or that it failed. */
+/** Measures a signed-in person's requests under that load: the slowest of three each, or their error. */
 const workBeside = async ({ url, token, uid, account }: Service, live: Awaited<ReturnType<typeof speak>>) => {
   const messages = [{ role: 'user', content: 'palavra boa '.repeat(250_000) }]
   const works = [
@@ -222,7 +224,7 @@ const measureOthers = async () => {
       const live = await speak(service.url, service.token)
       const { url, token } = service
       const workerData = { file: resolve('tools/bench/crowd.ts'), name, service: { url, token } }
-      const crowd = new Worker(come, { eval: true, workerData })
+      const crowd = new Worker(othersWorker, { eval: true, workerData })
       await once(crowd, 'message')
       console.log(`| ${name} | ${(await workBeside(service, live)).join(' | ')} |`)
       await crowd.terminate()
@@ -233,7 +235,7 @@ const measureOthers = async () => {
   }
 }
 
-/** How long the page waits while others keep the service busy, beside how long it waits alone. */
+/** Measures how long the page takes to load while others keep the service busy. */
 export default async () => {
   const service = await startService()
   const place = `users/${service.uid}`
@@ -250,7 +252,7 @@ export default async () => {
     'strangers with 14 MB': { send: ['m', { p: 'users', d: keys(1_000_000, i => i) }] },
   }
   const measure = async (name: string) => {
-    const [waits] = await once(new Worker(visit, { eval: true, workerData: service.url }), 'message')
+    const [waits] = await once(new Worker(visitor, { eval: true, workerData: service.url }), 'message')
     console.log(`| ${name} | ${waits[waits.length >> 1].toFixed(0)} ms | ${waits.at(-1).toFixed(0)} ms |`)
   }
   try {

@@ -10,8 +10,8 @@ import { findBrowser } from '../../service/browser'
 
 const ROUNDS = 7
 
-/** Looks again until something is there. */
-const soon = async <Found>(look: () => Promise<Found> | Found): Promise<NonNullable<Found>> => {
+/** Repeats `look` until it returns something. */
+const retry = async <Found>(look: () => Promise<Found> | Found): Promise<NonNullable<Found>> => {
   for (;;) {
     const found = await Promise.resolve()
       .then(look)
@@ -21,7 +21,7 @@ const soon = async <Found>(look: () => Promise<Found> | Found): Promise<NonNulla
   }
 }
 
-/** How long a program takes from its start until this is true in its window, in ms; the middle one of several. */
+/** The median time from a program's start until `isThere` is true in its window, in ms. */
 const measure = async (profile: string, start: () => ChildProcess, address: string, isThere: string) => {
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
@@ -29,14 +29,14 @@ const measure = async (profile: string, start: () => ChildProcess, address: stri
     rmSync(file, { force: true })
     const begun = performance.now()
     const program = start()
-    const socket = await soon(async () => {
+    const socket = await retry(async () => {
       const [port] = readFileSync(file, 'utf8').split('\n')
       const pages = await (await fetch(`http://127.0.0.1:${port}/json`)).json()
       return pages.find(({ url }: { url: string }) => url.startsWith(address))?.webSocketDebuggerUrl as string
     })
     const line = new WebSocket(socket)
     await once(line, 'open')
-    await soon(async () => {
+    await retry(async () => {
       line.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: isThere } }))
       const [answer] = await once(line, 'message')
       return JSON.parse(`${answer}`).result?.result?.value
@@ -58,7 +58,7 @@ const signUp = async (page: Page, invite: string) => {
   await page.locator('#loginOverlay').waitFor({ state: 'detached' })
 }
 
-/** How long a person waits for the desktop's prompt box, beside the same browser with an empty page. */
+/** Measures the time until the desktop shows its prompt box, against the same browser with an empty page. */
 export default async () => {
   const home = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
   const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
@@ -89,12 +89,12 @@ export default async () => {
     const first = start()
     let output = ''
     first.stdout.on('data', text => (output += text))
-    const page = await soon(async () => {
+    const page = await retry(async () => {
       const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
       const pages = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0].pages()
       return pages.find(one => one.url().startsWith(DESKTOP_ORIGIN))
     })
-    await signUp(page, await soon(() => output.match(/administrator:\n(\S+)\n/)?.[1]))
+    await signUp(page, await retry(() => output.match(/administrator:\n(\S+)\n/)?.[1]))
     first.kill()
     await once(first, 'exit')
 

@@ -25,14 +25,14 @@ const read = (folder: string, name: string): Text => ({
 const documents = join(import.meta.dirname, 'documents')
 const own = readdirSync(documents).map(name => read(documents, name))
 
-/** What the packages say of themselves: real texts that everybody has, for the right ones to hide among. */
+/** The readme files of all packages: real texts among which the right passages have to be found. */
 const packages = join(import.meta.dirname, '../../node_modules')
 const crowd = readdirSync(packages, { recursive: true, encoding: 'utf8' })
   .filter(name => /readme\.md$/i.test(name))
   .sort()
   .map(name => read(packages, name))
 
-/** Words that a model wrote for each chapter, without a look at the questions. */
+/** Search words that a model wrote for each chapter, without knowing the questions. */
 const wordsFor = (name: string, text: string) =>
   Object.entries((analysis as Record<string, Record<string, string>>)[name] ?? {})
     .filter(([chapter]) => text.includes(chapter))
@@ -56,7 +56,7 @@ const add = (store: Store, owner: `project:${string}`, { name, text }: Text, ana
     })),
   })
 
-/** Full-text search as it comes: every word of the question as it stands. */
+/** Plain full-text search for comparison, with each word of the question unchanged. */
 const plainly = async (store: Store, base: number, question: string) => {
   const { rows } = await store.execute({
     sql: `select p.text from (select rowid from passage_words where passage_words match ? and rowid between ? and ?
@@ -79,7 +79,7 @@ const quality = async (store: Store) => {
     ['the documents alone', asked => findPassages(store, [plain], asked)],
     ['with the words of an analysis', asked => findPassages(store, [analysed], asked)],
   ]
-  // Nothing is tuned by every second question.
+  // Every second question is held back: nothing was tuned with it.
   const heldBack = questions.length >> 1
   console.log(`| ${questions.length} questions, right passage | first | first 5 | of ${heldBack} held back |`)
   console.log('| --- | ---: | ---: | ---: |')
@@ -102,7 +102,7 @@ const quality = async (store: Store) => {
   }
 }
 
-/** Many documents share most of their words, and people ask for one by what it is called. */
+/** Measures searches among documents that share most of their words, when people ask for one by its name. */
 const alike = async (store: Store) => {
   for (const one of office) await add(store, 'project:office', one)
   const base = (await baseOf(store, 'project:office'))!
@@ -166,7 +166,7 @@ const speed = async (store: Store) => {
   await measure(', beside 5,000 documents of others')
 }
 
-/** How often the passage that answers a question is found, and how long it takes in a large base. */
+/** Measures how often a search finds the passage that answers a question, and how long it takes in a large base. */
 export default async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
   const store = await openStore(folder)

@@ -11,7 +11,7 @@ const WORDS =
   `plano lançamento aplicativo conversa reunião código banco dados migração viagem roteiro cliente proposta orçamento
   texto resposta ação lista março revisão "contrato" reforma cláusula pergunta convidada abertura bloco`.split(/\s+/)
 
-/** Threads as people have them: some ten messages each, one every few hours. */
+/** Typical threads: ten messages each, and a new thread every five hours. */
 const makeThreads = (many: number) => {
   let seed = 1
   const any = (most: number) => (seed = (seed * 16807) % 2147483647) % most
@@ -35,7 +35,7 @@ const makeThreads = (many: number) => {
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]
 
-/** The work until what `act` changed can be painted, in ms. */
+/** The time to run `act` and to lay out the page after it, in ms. */
 const work = (act: () => void) => {
   const start = performance.now()
   act()
@@ -47,7 +47,7 @@ const pause = () => new Promise(done => setTimeout(done, 150))
 
 const grid = async (many: number) => {
   const show = () => draw(document.body, page())
-  // The frame stands there before the account's data is read.
+  // The real page also draws its frame before it has the account's data.
   show()
   await pause()
   state.folders = DEFAULT_FOLDERS

@@ -5,7 +5,7 @@ import { startService } from './service'
 
 type Measured = { grid(many: number): Promise<Record<string, number>> }
 
-/** All that the real page works for the first letter of a search, the browser's own part included; the middle one of seven. */
+/** The work of the real page for the first letter of a search, including the browser's part, in ms: the median of seven. */
 const firstLetter = async () => {
   const service = await startService()
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })
@@ -36,7 +36,7 @@ const firstLetter = async () => {
   }
 }
 
-/** The grid of a person with thousands of threads, beside plain markup of the same cards in the same page. */
+/** Measures the grid with thousands of threads, against plain markup of the same cards. */
 export default () =>
   inBrowser('grid-page.ts', async page => {
     const times = await page.evaluate(many => (window as unknown as Measured).grid(many), MANY)

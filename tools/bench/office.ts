@@ -33,7 +33,7 @@ const MONTHS = ['janeiro', 'fevereiro', 'março', 'abril', 'maio', 'junho', 'jul
 const money = (n: number) => `R$ ${((n * 137) % 8900) + 300},00`
 const day = (n: number) => `${(n % 27) + 1}/${(n % 12) + 1}/2027`
 
-/** A document of an office that looks like many others there, and what people ask about it. */
+/** Creates similar documents of an office, each with questions about it. Those in `heldBack` were not used for tuning. */
 const kinds = (n: number) => {
   const [city, person, firm, goods] = [CITIES, PEOPLE, FIRMS, GOODS].map(all => all[n % all.length])
   const month = MONTHS[Math.floor(n / 10) % 10]
@@ -123,5 +123,4 @@ A unidade cumpriu a meta de visitas e ficou abaixo na de trocas. O gerente pede 
   ]
 }
 
-/** Two hundred documents that share most of their words. */
 export const office = Array.from({ length: 40 }, (_, at) => kinds(at + 1)).flat()

@@ -3,7 +3,7 @@ import type { startService } from './service'
 
 export const MANY = 5000
 
-/** Signs in the service's account in the real page, as somebody who has been here before. */
+/** Signs in to the real page, with an account that has finished the onboarding. */
 export const signIn = async (page: Page, service: Awaited<ReturnType<typeof startService>>) => {
   const { url, uid, token, account } = service
   const profile = { name: 'Ana', nickname: 'Ana', lang: 'pt', country: 'BR', onboarded: true, toured: true }
@@ -16,7 +16,7 @@ export const signIn = async (page: Page, service: Awaited<ReturnType<typeof star
   await page.locator('#loginOverlay').waitFor({ state: 'detached' })
 }
 
-/** Puts threads of ten messages each where the page keeps the account's. They are private, so that none goes up. */
+/** Writes threads of ten messages each into the page's database. They are private, so that they aren't synced. */
 export const fill = async (page: Page) => {
   await page.evaluate(async many => {
     const settled = <T>(request: IDBRequest<T>) =>
@@ -32,7 +32,7 @@ export const fill = async (page: Page) => {
       Array.from({ length }, () => words[(seed = (seed * 16807) % 2147483647) % words.length]).join(' ')
     for (let id = 1; id <= many; id++) {
       const ts = Date.now() - id * 5 * 3_600_000
-      // What people look for stands in some of them.
+      // Only some threads contain a given word.
       const said = text(3).repeat(20)
       const messages = Array.from({ length: 10 }, (_, at) => ({ mid: `m${id}-${at}`, role: 'user', content: said, ts }))
       const card = { title: text(2), desc: text(3), tags: [text(1)], kind: 'cofre' }
@@ -44,6 +44,6 @@ export const fill = async (page: Page) => {
   }, MANY)
   await page.reload()
   await page.locator('.card[data-id]').first().waitFor()
-  // All are read, and what is listed has been kept.
+  // By then all threads are read, and the list is cached.
   await page.waitForTimeout(5000)
 }

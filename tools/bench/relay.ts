@@ -6,7 +6,7 @@ import { startService } from './service'
 const STREAMS = 200
 const TOKENS = 150
 
-/** A model API on a thread of its own, which speaks once everybody listens. Each token is the moment when it was sent. */
+/** A model API in a worker thread, which answers once all streams are open. Each token is the time at which it was sent. */
 const speak = `
   const { createServer } = require('node:http')
   const { parentPort } = require('node:worker_threads')
@@ -30,7 +30,7 @@ const speak = `
   })
   server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
 
-/** The least that any way through can do: another thread that hands the bytes on. */
+/** The fastest possible relay, for comparison: a thread that only forwards bytes. */
 const pipe = `
   const { createServer, request } = require('node:http')
   const { parentPort, workerData } = require('node:worker_threads')
@@ -43,7 +43,7 @@ const pipe = `
   })
   server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))`
 
-/** How late each token of one stream arrives, in milliseconds. */
+/** Returns the delay of each token of one stream, in ms. */
 const listen = (url: string, body: object, token = '') =>
   new Promise<number[]>((done, fail) => {
     const late: number[] = []
@@ -69,7 +69,7 @@ const measure = async (name: string, url: string, body: object, token?: string) 
   console.log(`| ${name} | ${at(0.5).toFixed(2)} ms | ${at(0.99).toFixed(2)} ms |`)
 }
 
-/** What the way through the service adds to a token, against the same API asked directly. */
+/** Measures the delay that the service adds to each token, against the same API asked directly. */
 export default async () => {
   const api = new Worker(speak, { eval: true })
   const [port] = await once(api, 'message')

@@ -27,8 +27,8 @@ const renderers: Record<string, Renderer> = {
 const ROUNDS = 3
 
 /**
- * The work of showing a text that arrives in steps, layout included: all of it, and the longest step, in ms. Each step
- * counts with its best round, so that whatever else the computer does is left out.
+ * Measures how long a text takes to show that arrives in steps, including layout: in total, and the longest step, in ms. Each
+ * step counts with its best round, which leaves out the work of other programs.
  */
 const stream = (name: string, text: string, steps: number) => {
   const best = Array<number>(steps).fill(Number.POSITIVE_INFINITY)
@@ -71,7 +71,7 @@ const newHost = () => {
 
 let place: HTMLElement | undefined
 
-/** Opens threads one after another, each until all of it is drawn. */
+/** Opens threads one after another, and waits until each is completely drawn. */
 const open = async (reply: string, threads: number, count: number) => {
   const host = (place ??= newHost())
   state.threads = Array.from({ length: threads }, (_, at) => threadOf(at + 1, reply, count))
@@ -82,7 +82,7 @@ const open = async (reply: string, threads: number, count: number) => {
   }
 }
 
-/** A long conversation: until it can be seen, drawn again with nothing changed, and scrolled through. */
+/** Measures a long conversation: until it is visible, when it is drawn again unchanged, and while scrolling. */
 const conversation = async (reply: string, count: number) => {
   const thread = threadOf(1, reply, count)
   Object.assign(state, { threads: [thread], activeThreadId: 1, currentChatMessages: thread.messages })
@@ -93,7 +93,7 @@ const conversation = async (reply: string, count: number) => {
     return (performance.now() - start) / 20
   }
 
-  // The first date that a browser writes costs as much as the whole list. The start screen has written some.
+  // Formatting the first date takes as long as drawing the whole list. In the real page, the start screen has done that already.
   fmtMsgTime(Date.now())
   const start = performance.now()
   draw(host, messageList())

@@ -44,7 +44,7 @@ const TEXTS: Record<string, string> = {
 
 const ms = (time: number) => `${time.toFixed(1)} ms`
 
-/** How text of a model reaches the screen, beside what others use, in the same browser and run. */
+/** Measures how quickly a model's text is shown, against other renderers in the same browser. */
 export default async () => {
   const others = join(import.meta.dirname, 'others')
   if (!existsSync(join(others, 'node_modules'))) {

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** Starts the built service as people do, with one signed-in account that runs it. */
+/** Starts the built service, and signs up an account that administers it. */
 export const startService = async (environment: Record<string, string> = {}) => {
   const data = mkdtempSync(join(tmpdir(), 'velmora-bench-'))
   const service = spawn(process.execPath, [join(process.env.VELMORA_DIST ?? 'dist', 'service/main.js')], {

@@ -2,7 +2,7 @@ import { chromium, type Page } from 'playwright-core'
 import { fill, MANY, signIn } from './person'
 import { startService } from './service'
 
-/** From the beginning of a reload until something of this kind is painted, in ms; the middle one of five. */
+/** The median time from a reload until an element is visible, in ms. */
 const painted = async (page: Page, selector: string) => {
   const times: number[] = []
   for (let round = 0; round < 5; round++) {
@@ -12,13 +12,13 @@ const painted = async (page: Page, selector: string) => {
       selector,
     )
     times.push(Number(await time.jsonValue()))
-    // The rest of the start is over, and what is listed has been kept.
+    // By then the page has finished loading, and the list is cached.
     await page.waitForTimeout(5000)
   }
   return times.sort((a, b) => a - b)[2]
 }
 
-/** How long somebody with thousands of threads waits for the first of them, beside the empty sign-in of the same program. */
+/** Measures how long it takes to see the first of thousands of threads, against the empty sign-in page. */
 export default async () => {
   const service = await startService()
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })

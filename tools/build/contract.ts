@@ -2,9 +2,8 @@ import { parseAst } from 'rolldown/parseAst'
 import type { Plugin } from 'vite'
 
 /**
- * Keeps the schemas of `common/` out of the page, which asks by a route's path alone: those of a hundred routes, and the
- * library that they stand on, would load before the sign-in. A route loses its schema, and what only schemas use is then
- * marked as free of effects, so that it falls away.
+ * Keeps the schemas in `common/` out of the page, which needs only the paths of routes: a hundred schemas and valibot would load
+ * before the sign-in. All other calls are marked as free of side effects, so that unused ones are dropped.
  */
 export const contract = (): Plugin => ({
   name: 'contract',

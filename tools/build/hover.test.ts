@@ -6,9 +6,9 @@ test.each([
   ['.a:hover{top:0}', '@media (hover: hover){.a:hover{top:0}}'],
   ['.a:active,.a:hover{top:0}', '.a:active{top:0}@media (hover: hover){.a:hover{top:0}}'],
   ['.a{&:hover{top:0}}', '.a{@media (hover: hover){&:hover{top:0}}}'],
-  // What shows without a pointer too, by the keyboard or a tap, stays as it is.
+  // Styles that also apply without a pointer, by keyboard or tap, stay as they are.
   ['.a:is(:hover,:focus-within) .b{top:0}', '.a:is(:hover,:focus-within) .b{top:0}'],
   ['.a:not(:hover) .b{top:0}', '.a:not(:hover) .b{top:0}'],
-])('%s holds for fingers only where it is meant to', async (written, built) => {
+])('%s applies to touch screens only where it is meant to', async (written, built) => {
   expect((await postcss([hover()]).process(written, { from: undefined })).css).toBe(built)
 })

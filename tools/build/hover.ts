@@ -1,9 +1,9 @@
 import type { Plugin } from 'postcss'
 
-/** What lies under the pointer, and not what is there without one: `:is(:hover, :focus)` holds for fingers too. */
+/** Whether a selector applies only under a pointer. `:is(:hover, :focus)` also applies on touch screens. */
 const needsPointer = (selector: string) => selector.includes(':hover') && !/:(is|not)\([^)]*:hover/.test(selector)
 
-/** A finger leaves no hover behind: after a tap, it would stay on what was tapped and look like a choice. */
+/** Limits `:hover` styles to devices with a pointer. On a touch screen, they would stay after a tap and look like a selection. */
 export const hover = (): Plugin => ({
   postcssPlugin: 'hover',
   Rule(rule, { AtRule }) {

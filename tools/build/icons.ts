@@ -6,13 +6,13 @@ import { read, sources } from './words.ts'
 
 const pictures = join(dirname(createRequire(import.meta.url).resolve('lucide-static/package.json')), 'icons')
 
-/** What stands between the <svg> tags of an icon's file. */
+/** The content of an icon's <svg> element. */
 const drawing = (name: string) =>
   readFileSync(join(pictures, `${name}.svg`), 'utf8')
     .match(/<svg[^>]*>(.*)<\/svg>/s)![1]
     .replace(/\s*\n\s*/g, '')
 
-/** The sources that load with this one. What is only imported for its types doesn't. */
+/** The sources that load with `first`. Imports of types don't count. */
 const loadedWith = (first: string) => {
   const all = new Set(sources())
   const loaded = new Set([first])
@@ -38,9 +38,8 @@ const used = (files: Iterable<string>) => {
 }
 
 /**
- * Gives the page the drawings of the set's icons whose names stand in its source as a string: `virtual:icons/first` those of
- * the sign-in, and `virtual:icons/rest` all others. So a name can come from data that the source lists (folder icons, old
- * names), and the other 2,000 stay out.
+ * Bundles only the icons whose names occur as strings in the page's source, so the other 2,000 stay out. Names can therefore come
+ * from data in the source, such as folder icons. `virtual:icons/first` has those of the sign-in, `virtual:icons/rest` all others.
  */
 export const icons = (): Plugin => ({
   name: 'icons',

@@ -5,7 +5,7 @@ import { read } from './words.ts'
 
 const printOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 12)
 
-/** The scripts and styles that load with these modules. */
+/** All scripts and styles that load with these modules. */
 const loadedWith = (bundle: OutputBundle, modules: string[]) => {
   const chunks = Object.values(bundle).filter(file => file.type === 'chunk')
   const loaded = new Set(chunks.filter(({ facadeModuleId }) => modules.some(name => facadeModuleId?.endsWith(name))))
@@ -14,8 +14,8 @@ const loadedWith = (bundle: OutputBundle, modules: string[]) => {
 }
 
 /**
- * Writes `sw.js`: the worker of page/offline, with the lists of this version's files and of those that every start needs. The
- * others stay on the device once they were used.
+ * Writes `sw.js`, the service worker of page/offline. It gets all files of this version, `FILES`, and those that each start
+ * needs, `SHELL`. All others are cached when they are first used.
  */
 export const offline = (): Plugin => ({
   name: 'offline',

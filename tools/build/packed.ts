@@ -7,8 +7,8 @@ import type { Plugin } from 'vite'
 const pack = promisify(brotliCompress)
 
 /**
- * Writes each script, style and drawing a second time, as `….br`, in the best packing. That takes seconds, for which
- * otherwise whoever comes first after each start of the service would wait.
+ * Compresses scripts, styles and SVGs with Brotli at build time, as `….br`. It takes seconds, for which the first visitor after
+ * each start of the service would have to wait.
  */
 export const packed = (): Plugin => ({
   name: 'packed',

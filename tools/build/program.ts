@@ -3,20 +3,19 @@ import { defineConfig } from 'vite'
 
 const root = resolve(import.meta.dirname, '../..')
 
-/** The programs for Node, with the files that they begin with. What reads documents runs in threads of its own, and what
- * outlives the desktop as a process. */
+/**
+ * The programs for Node with their entry files: the reader of documents runs in worker threads, and `guard.ts` as a process of
+ * its own.
+ */
 const PROGRAMS: Record<string, string[]> = {
   service: ['main.ts', 'knowledge/reader.ts'],
   desktop: ['main.ts', 'guard.ts'],
 }
 
-/**
- * A program as one file, with its packages: hundreds of small files would take most of the start's time. Vite's mode says
- * which one.
- */
+/** Bundles a program, named by Vite's mode, with its packages: loading hundreds of small files would slow down the start. */
 export default defineConfig(({ mode }) => ({
   root,
-  // The code that packages have for each kind of machine can't be part of it.
+  // Native code can't be bundled.
   ssr: { noExternal: true, external: ['libsql', '@napi-rs/keyring'] },
   build: {
     ssr: true,

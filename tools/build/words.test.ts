@@ -10,12 +10,12 @@ const marks = (text: string) => [...text.matchAll(/\{\w+\}|<[^>]+>/g)].map(found
 const breaks = (text: string) => text.split('\n').length
 const edges = (text: string) => [/^\s/.test(text), /\s$/.test(text)]
 
-/** Chinese closes a sentence or a colon without a space; these Russian pieces follow a bold one. */
+/** Chinese has no space after a full stop or colon, and some Russian texts need one after bold words. */
 const mayDiffer = (language: string, key: string, value: string) =>
   (language === 'zh' && /[：。，；！？、…）”]$/.test(value)) ||
   (language === 'ru' && !/^\s/.test(key) && /^\s/.test(value))
 
-test('each text has one translation a language, in the form of the Portuguese', () => {
+test('each text has one translation per language, with the same placeholders, tags and line breaks', () => {
   const wrong: string[] = []
   const seen = new Map<string, string>()
   for (const row of all) {
@@ -35,16 +35,16 @@ test('each text has one translation a language, in the form of the Portuguese', 
   expect(wrong).toEqual([])
 })
 
-/** What reads the same in every language: names, codes and signs. */
+/** Texts that are the same in all languages: names, codes and symbols. */
 const SAME =
   /^(Velmora|Vel|mora|Wendric|Word|Excel|Markdown|Demo|Ollama|[\W\d]*|[A-Z]{1,4}|[A-Z]+(_[A-Z]+)+|secret_.*|\w+@\w+\.\w+|https?:\S+)$/
 
-/** A sentence for people among the paths and patterns of a schema. */
+/** Tells a sentence for people from the paths and patterns in a schema. */
 const SENTENCE = /^\S+ .*\.$/
-/** They speak to models. */
+/** Files whose texts are for models. */
 const TO_MODELS = ['common/reply-language.ts', 'common/calls.ts']
 
-/** Words for people among the names of rows and fields. */
+/** Tells words for people from the names of fields. */
 const WORDS = /^\p{Lu}|\S\s\S/u
 
 // biome-ignore lint/suspicious/noExplicitAny: a syntax tree of any shape
@@ -56,10 +56,7 @@ const eachNode = (node: Node, visit: (node: Node) => void) => {
   for (const part of Object.values(node)) eachNode(part, visit)
 }
 
-/**
- * The texts that reach `t` by a name: of a variable or table, of a record's field, or of what a function is given. A name
- * counts for its whole file.
- */
+/** Finds texts that reach `t` through a name: a variable, a table, a field or a parameter. A name counts in its whole file. */
 const textsByName = (file: Node) => {
   const names = new Set<string>()
   const note = (node: Node) => {
@@ -75,7 +72,7 @@ const textsByName = (file: Node) => {
     eachNode(given, ({ type, value }) => {
       if (type === 'Literal' && typeof value === 'string' && WORDS.test(value)) texts.add(value)
     })
-  /** By the name of each function, which of its arguments these are. */
+  /** The indexes of the arguments that reach `t`, by function. */
   const given = new Map<string, number[]>()
   eachNode(file, ({ type, id, init, key, value }) => {
     if (type === 'Property' && names.has(key.name)) show(value)
@@ -92,7 +89,7 @@ const textsByName = (file: Node) => {
   return texts
 }
 
-/** The texts that the code certainly shows, and all others that it mentions: a table's entries are translated when shown. */
+/** `shown` are texts that are certainly displayed, `mentioned` all strings: a table's entries are translated when displayed. */
 const textsOf = (file: string) => {
   const ast = parseAst(read(file), { lang: 'ts' })
   const shown = textsByName(ast)
@@ -120,7 +117,7 @@ const textsOf = (file: string) => {
   return { shown, mentioned }
 }
 
-test('each text has a row, and each row a text', () => {
+test('each text is in a words.json, and each entry there is used', () => {
   const unused = new Set(all.map(row => row.pt))
   const known = new Set(unused)
   const missing: string[] = []

@@ -4,10 +4,10 @@ import type { Plugin } from 'vite'
 
 const root = resolve(import.meta.dirname, '../..')
 
-/** One text that people read: what the code says in Portuguese, and its four translations. */
+/** A text that people read: Portuguese, as in the code, and its four translations. */
 type Row = Record<'pt' | 'en' | 'es' | 'ru' | 'zh', string>
 
-/** Every file below the folders whose texts people read, by its path from the root. */
+/** All files in the folders with texts for people, by their paths from the root. */
 export const sources = () =>
   ['common', 'page', 'service', 'desktop']
     .filter(folder => existsSync(resolve(root, folder)))
@@ -17,15 +17,15 @@ export const sources = () =>
 
 export const read = (file: string) => readFileSync(resolve(root, file), 'utf8')
 
-/** The rows of every folder's `words.json`. */
+/** The rows of all `words.json` files. */
 export const rows = () =>
   sources()
     .filter(file => file.endsWith('/words.json'))
     .flatMap((file): Row[] => JSON.parse(read(file)))
 
 /**
- * Gives the page one small module a language, `virtual:words/en` and so on, each a table from the Portuguese text;
- * and `virtual:words/titles`, the renderings of "Nova Thread", which must be known in all languages at once.
+ * Provides one module per language, such as `virtual:words/en`: a table from Portuguese to that language. `virtual:words/titles`
+ * has "Nova Thread" in all languages, which the page needs at once.
  */
 export const words = (): Plugin => ({
   name: 'words',

@@ -11,7 +11,7 @@ const react = view => host => {
   return text => flushSync(() => root.render(view(text)))
 }
 
-/** Each as its own documentation shows a text that grows. */
+/** Each renderer, used for a growing text as its documentation says. */
 export const others = {
   marked: host => {
     const marked = new Marked()
