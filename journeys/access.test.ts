@@ -4,10 +4,10 @@ import { expect, test, vi } from 'vitest'
 import { newThread, replyEnds, send, toGrid } from './conversation'
 import { ana, enter, fillSignUp, newDevice, startVelmora, temporaryFolder } from './kit'
 
-/** What keeps somebody from using the screen that shows. */
+/** Finds serious accessibility problems on the current screen. */
 const barriers = async (page: Page) => {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
-  // Colours that still change are no colours to judge. What moves with a scroller has no end to wait for.
+  // Colours can only be judged once transitions have ended. Animations that follow scrolling never end, and are left out.
   await page.evaluate(() => {
     const passing = document.getAnimations().filter(({ timeline }) => timeline === document.timeline)
     return Promise.allSettled(passing.map(({ finished }) => finished))
@@ -23,7 +23,7 @@ const barriers = async (page: Page) => {
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
 const menu = (page: Page, name: string) => page.locator('.side').getByRole('button', { name, exact: true }).click()
 
-// Each screen is gone through by a program of its own, which takes its time on a busy machine.
+// axe checks each screen, which takes long on a busy machine.
 vi.setConfig({ testTimeout: 240_000 })
 
 const DEVICES: [string, Parameters<typeof newDevice>[0]][] = [
@@ -31,7 +31,7 @@ const DEVICES: [string, Parameters<typeof newDevice>[0]][] = [
   ['a phone', { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }],
 ]
 
-test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, device) => {
+test.each(DEVICES)('no screen on %s has accessibility problems, in light or dark mode', async (_, device) => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(device)).newPage()
   const isPhone = !!device?.isMobile
@@ -74,7 +74,7 @@ test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, devi
   await page.keyboard.press('Escape')
   await toGrid(page)
   await look('grid')
-  // A phone enlarges the page for a field with smaller text.
+  // Phones zoom in when a field with text below 16 px gets the focus.
   for (const field of isPhone ? await page.getByRole('article').getByRole('textbox').all() : []) {
     await field.focus()
     expect(await field.evaluate(one => Number.parseFloat(getComputedStyle(one).fontSize))).toBeGreaterThanOrEqual(16)
@@ -106,7 +106,7 @@ test.each(DEVICES)('no screen on %s has barriers, light or dark', async (_, devi
   expect(found).toEqual({})
 })
 
-test.each(DEVICES)('the console on %s has none either', async (_, device) => {
+test.each(DEVICES)('the admin console on %s has no accessibility problems', async (_, device) => {
   const { url, invite } = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(device)).newPage()
   const found: Record<string, string[]> = {}

@@ -21,7 +21,7 @@ import {
   temporaryFolder,
 } from './kit'
 
-test('a first administrator signs up with the printed code, a second person stands apart, and all is there after a restart', async () => {
+test('the first administrator signs up with the printed code, another person sees none of their data, and a restart keeps everything', async () => {
   const VELMORA_DATA = temporaryFolder()
   const first = await startVelmora({ VELMORA_DATA })
   const device = await newDevice()
@@ -34,7 +34,7 @@ test('a first administrator signs up with the printed code, a second person stan
   await page.getByRole('button', { name: 'Oceano' }).click()
   await page.getByRole('button', { name: 'Fechar' }).click()
   await page.getByTitle('Alternar claro/escuro').click()
-  // The look stands before the program has run, so nothing flashes.
+  // The theme is applied before any script has loaded, so that nothing flashes.
   await page.route('**/assets/*.js', route => route.abort())
   await page.reload()
   expect(await page.evaluate(() => document.documentElement.className)).toBe('themed theme-oceano dark dark-mode')
@@ -64,7 +64,7 @@ test('a first administrator signs up with the printed code, a second person stan
   await signIn(page, second.url, ana)
   await page.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
 
-  // Another device of hers has the thread too, and only the first account runs the platform.
+  // The thread syncs to Ana's other device. Only the first account administers the platform.
   const other = await (await newDevice()).newPage()
   await signIn(other, second.url, ana)
   await other.getByRole('article', { name: 'Segredo da Ana' }).waitFor()
@@ -80,7 +80,7 @@ const roles = async (folder: string) => {
   return answer
 }
 
-test('whoever is signed in goes on when the service got a new key for its sign-ins', async () => {
+test('people stay signed in when the service gets a new signing key', async () => {
   const VELMORA_DATA = temporaryFolder()
   const first = await startVelmora({ VELMORA_DATA })
   const page = await (await newDevice()).newPage()
@@ -93,7 +93,7 @@ test('whoever is signed in goes on when the service got a new key for its sign-i
   await conversation(page).getByText('modelo de demonstração').waitFor()
 })
 
-test('who joined after the backup that was put back signs up again, and finds what they wrote on their device', async () => {
+test('after a backup is restored, people who joined later sign up again and keep the threads of their device', async () => {
   const [VELMORA_DATA, backup] = [temporaryFolder(), temporaryFolder()]
   const first = await startVelmora({ VELMORA_DATA })
   const { port: PORT } = new URL(first.url)
@@ -112,7 +112,7 @@ test('who joined after the backup that was put back signs up again, and finds wh
   await page.getByRole('article', { name: 'Minha viagem', exact: true }).waitFor()
 })
 
-test('what stops a sign-in or a sign-up is said in the form, and the fields stay as typed', async () => {
+test('a failed sign-in or sign-up shows the reason in the form and keeps the fields', async () => {
   const VELMORA_DATA = temporaryFolder()
   const velmora = await startVelmora({ VELMORA_DATA })
   const page = await (await newDevice()).newPage()
@@ -128,7 +128,7 @@ test('what stops a sign-in or a sign-up is said in the form, and the fields stay
   await page.getByLabel('E-mail').fill(ana.email)
   await page.getByRole('button', { name: 'Entrar' }).click()
   await says('E-mail ou senha incorretos.')
-  // What the identity service answers on a full disk, for one.
+  // For example when the identity service's disk is full.
   const broken = { status: 500, body: 'The identity service failed' }
   await page.route(/:signInWithPassword/, route => route.fulfill(broken), { times: 1 })
   await page.getByRole('button', { name: 'Entrar' }).click()
@@ -172,7 +172,7 @@ test('without hosted services an account lives on the device and opens with a si
   }
   await typeCode(code === '123456' ? '654321' : '123456')
   await page.getByRole('alert').getByText('Código incorreto.').waitFor()
-  // Typed over the wrong one.
+  // The right code is typed over the wrong one.
   await typeCode(code)
   await skipQuestions(page)
   await page.locator('.person .face').click()
@@ -185,7 +185,7 @@ test('without hosted services an account lives on the device and opens with a si
   await signIn(page, velmora.url, { ...ana, email: ana.email.toUpperCase() })
   expect(requests).toEqual([])
 
-  // The list of tool servers stands nowhere else, whoever else signs in on this device.
+  // This edition stores tool servers only on the device, separately for each account.
   await page.route('https://notas.example/**', route => route.abort())
   const panel = page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
   const openPanel = async () => {
@@ -213,7 +213,7 @@ test('without hosted services an account lives on the device and opens with a si
   await server.waitFor()
 })
 
-test('two windows of one account keep each other’s threads, and are left together', async () => {
+test('two windows of one account show each other’s threads, and a sign-out ends both', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const left = await device.newPage()
@@ -245,7 +245,7 @@ test('two windows of one account keep each other’s threads, and are left toget
   await right.getByLabel('E-mail').waitFor()
 })
 
-test('whoever signs out, and closes the window before all was sent, has left the device', async () => {
+test('closing the window during a sign-out still signs out', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const left = await device.newPage()
@@ -267,7 +267,7 @@ test('whoever signs out, and closes the window before all was sent, has left the
   await left.getByText('Carregando…').waitFor()
   await left.close({ runBeforeUnload: true })
   await right.getByLabel('E-mail').waitFor()
-  // The link of a room lets in whom the identity still knows.
+  // A room's link would sign in anybody whose session still exists.
   await right.goto(`${velmora.url}/?coop=ABCD2345`)
   await right.getByRole('button', { name: 'Entrar como convidado' }).waitFor()
 })
@@ -286,7 +286,7 @@ test('a full local storage stops neither the sign-up nor the sync', async () => 
       }
     }
   })
-  // The vendor's client finds out only at its start that it has to do without.
+  // The vendor's client notices only at its start that it can't use the storage.
   await page.reload()
   await register(page, ana, velmora.invite)
   await newThread(page, 'Mesmo assim')
@@ -295,7 +295,7 @@ test('a full local storage stops neither the sign-up nor the sync', async () => 
   await other.getByRole('article', { name: 'Mesmo assim' }).waitFor()
 })
 
-test('who signs in on a page that didn’t arrive whole gets in as soon as the rest can be had', async () => {
+test('a sign-in works after the page’s main script has failed to load twice', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   await makeAccount(velmora.url, ana, velmora.invite)
   const page = await (await newDevice()).newPage()
@@ -304,7 +304,7 @@ test('who signs in on a page that didn’t arrive whole gets in as soon as the r
   await page.getByTitle('Ana Prado').waitFor()
 })
 
-test('a profile keeps what was written without a network, and what another device that was open all along doesn’t know', async () => {
+test('changes to a profile are merged when one was made offline and another on a device with an old copy', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice()
   const page = await device.newPage()
@@ -338,7 +338,7 @@ test('a profile keeps what was written without a network, and what another devic
   expect(await (await openProfile(again)).inputValue()).toBe('Sou arquiteta.')
 })
 
-test('another language changes every text at once, and loses nothing that was typed', async () => {
+test('changing the language translates all texts at once and keeps typed text', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await page.goto(velmora.url)
@@ -365,12 +365,12 @@ test('another language changes every text at once, and loses nothing that was ty
   await page.getByLabel('Idioma').selectOption('Русский')
   await page.getByRole('heading', { name: 'Мой профиль' }).waitFor()
   await expect.poll(() => page.getByLabel('Отображаемое имя').inputValue()).toBe('Ana P.')
-  // Only looked at: the account's own language comes back. What was typed goes once the person says so.
+  // The language was only a preview, so the account's own one returns. Typed text is discarded only after a question.
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Убрать', exact: true }).click()
   await page.getByRole('button', { name: 'Configurações' }).waitFor()
 
-  // Not even when its words come only after that.
+  // Even if the texts of the other language arrive only after that.
   const late = newGate()
   await page.route('**/assets/zh-*.js', route => late.opened.then(() => route.continue()))
   await profile('Meu perfil', 'Meu Perfil')
@@ -389,12 +389,12 @@ test('another language changes every text at once, and loses nothing that was ty
   await agent.dblclick()
   await page.getByText('Auto MCP activado — pero').waitFor()
 
-  // The account's choice wins on every device.
+  // The account's language is used on all its devices.
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, ana)
   await other.getByRole('button', { name: 'Configuración' }).waitFor()
 
-  // Whoever looks at another one isn't interrupted by a start that waits for the network.
+  // A preview of another language stays when the account's data arrives late.
   const connected = newGate()
   await page.route(/accounts:lookup/, route => connected.opened.then(() => route.continue()))
   await page.reload()

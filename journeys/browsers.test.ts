@@ -9,7 +9,7 @@ import { before, startFirefox, startWebKit } from './web-driver'
 
 declare module 'vitest' {
   interface TaskMeta {
-    /** What this machine would need for the test. The end of `npm test` says so. */
+    /** What is missing on this machine. `npm test` lists it at the end. */
     missing?: string
   }
 }
@@ -21,7 +21,7 @@ const BROWSERS = [
 const ENTER = '\uE007'
 const PAGE_UP = '\uE00E'
 
-/** The service on a network on which the program never arrives. Its page leaves once for another, which takes its time. */
+/** A proxy to the service on which the page's scripts never arrive. Its first page redirects once to a slow other one. */
 const startSlowly = async (service: string) => {
   let leave = `<script>setTimeout(() => { location.href = '/fora' }, 500)</script>`
   const server = createServer(async ({ url = '' }, answer) => {
@@ -37,7 +37,7 @@ const startSlowly = async (service: string) => {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
 }
 
-test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program, from, start }, { skip, task }) => {
+test.for(BROWSERS)('sign-up, chat and rooms work in $name', async ({ name, program, from, start }, { skip, task }) => {
   if (!findProgram(program)) {
     task.meta.missing = `${name} (Debian: apt-get install ${from})`
     skip()
@@ -63,7 +63,7 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
   await person.click('Criar minha primeira thread')
   await person.click('Sincronizada')
 
-  /** Asks, and leaves the answer to the test. */
+  /** Sends a question, whose answer the test controls. */
   const ask = async (question: string) => {
     api.answer = asked => asked.body.stream || says('Resumo')(asked)
     await person.write('Digite seu prompt...', `${question}${ENTER}`)
@@ -72,7 +72,7 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
     })
   }
 
-  // The list goes after what is written until the end, and nobody has to scroll.
+  // The list scrolls along with the answer up to its end.
   const story = await ask('Conte uma história')
   for (let part = 1; part < 7; part++) {
     story.say(`Parte ${part}: `)
@@ -81,7 +81,7 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
   }
   story.say('E voltaram para casa.')
   await person.sees('E voltaram para casa.')
-  // Their own keys win over that, also where the browser glides.
+  // Keys that the person presses interrupt that, also in browsers with smooth scrolling.
   await person.press(PAGE_UP, '.messages')
   await person.sees('Manda o que vier')
   story.end()
@@ -89,7 +89,7 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
 
   for (const file of ['page/public/icons/icon-192.png', 'common/extract/fixtures/artigo.pdf']) {
     await person.pick('Adicionar arquivo', resolve(file))
-    // It has an id under its name as soon as it was read.
+    // A file shows an id below its name once it has been read.
     await person.findsControl(`${basename(file)}fid#`)
   }
   const about = await ask('De que fala o artigo?')
@@ -100,14 +100,14 @@ test.for(BROWSERS)('a newcomer finds their way in $name', async ({ name, program
   await person.click('Co-Op: colaborar nesta thread')
   await person.click('Iniciar nova sessão CO-OP')
   await person.sees('(anfitrião)')
-  // It comes with the room, and moves what is below.
+  // This text appears with the room, and moves the buttons below it.
   await person.sees('Você não está numa empresa.')
   await person.click('Fechar')
   await person.click('Chat da Sessão')
   await person.write('Mensagem para a equipe...', `Bom dia!${ENTER}`)
   await person.sees('Bom dia!')
 
-  // Their browser keeps each page for the way back, in the midst of its work.
+  // The browser puts each page into its back/forward cache, even while it works.
   for (const prompt of ['Volto logo', 'Já volto', 'Até já']) {
     await person.write('Digite seu prompt...', `${prompt}${ENTER}`)
     await person.open(`${service.url}/?de=fora`)

@@ -41,7 +41,7 @@ beforeEach(() => {
   api.answer = says('Pronto.')
 })
 
-/** Streams a beginning and holds the rest back until the test wants it. */
+/** Answers with `beginning`, and resolves to the request, so that the test can send the rest. */
 const answersHalf = (beginning: string) => {
   let held!: (asked: Asked) => void
   const half = new Promise<Asked>(done => {
@@ -58,7 +58,7 @@ const answersHalf = (beginning: string) => {
 const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
 const all = () => conversation(page).innerText()
 
-test('a first prompt goes once the thread’s kind is chosen, and its answer comes formatted', async () => {
+test('the first prompt is sent once the kind of thread is chosen, and its answer is formatted', async () => {
   await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
   await send(page, 'Compare os **dois** planos')
   await page.getByText('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).').waitFor()
@@ -66,12 +66,12 @@ test('a first prompt goes once the thread’s kind is chosen, and its answer com
   api.answer = says(
     'O segundo é **mais barato**:\n\n| Plano | Preço |\n|---|--:|\n| Um | 30 |\n| Dois | 20 |\n\n```ts\nconst preço = 20\n```\n[[RESUMO]]Fique com o segundo.[[/RESUMO]]',
   )
-  // Neither a new line nor the Enter of an input method sends.
+  // Shift+Enter and the Enter of an input method don't send.
   await promptBox(page).press('Shift+Enter')
   await promptBox(page).dispatchEvent('keydown', { key: 'Enter', isComposing: true })
   await expect.poll(() => promptBox(page).inputValue()).toBe('Compare os **dois** planos\n')
   expect(api.asked).toEqual([])
-  // Who has said to send it need not say so again.
+  // The prompt is sent without a second Enter.
   await page.getByRole('button', { name: /^Sincronizada/ }).click()
   await expect.poll(() => promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
   await replyEnds(page)
@@ -92,7 +92,7 @@ test('a first prompt goes once the thread’s kind is chosen, and its answer com
   })
 })
 
-test('Stop keeps what had arrived, as it is, and hangs up at the model', async () => {
+test('Stop keeps the text that has arrived and closes the request to the model', async () => {
   await newThread(page, 'Parada')
   const half = answersHalf('Só a primeira parte')
   await send(page, 'Conte tudo')
@@ -114,7 +114,7 @@ test('Stop keeps what had arrived, as it is, and hangs up at the model', async (
   await reads('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 })
 
-/** From now on the page draws nothing, until it is let. */
+/** Stops the page from drawing until the returned function is called. */
 const holdFrames = async () => {
   const frames = await page.evaluateHandle(() => {
     const soon = window.requestAnimationFrame
@@ -125,7 +125,7 @@ const holdFrames = async () => {
       for (const draw of held) soon(draw)
     }
   })
-  return () => frames.evaluate(come => come())
+  return () => frames.evaluate(resume => resume())
 }
 
 test('a double click on the button sends once or stops once', async () => {
@@ -138,14 +138,14 @@ test('a double click on the button sends once or stops once', async () => {
   await page.mouse.down()
   await page.mouse.up()
   await page.mouse.down({ clickCount: 2 })
-  // Another button comes to its place under the finger.
+  // The Stop button appears under the pointer.
   await draw()
   await page.getByTitle('Parar a resposta da IA').waitFor()
   await page.mouse.up({ clickCount: 2 })
   const asked = await half
   asked.say(' e mais.')
   await reads('O começo e mais.')
-  // Who has clicked there writes on.
+  // The click leaves the focus in the prompt box.
   await page.keyboard.type('Ainda escrev')
   await button.dblclick({ delay: 100 })
   await asked.hungUp
@@ -153,7 +153,7 @@ test('a double click on the button sends once or stops once', async () => {
   await expect.poll(() => promptBox(page).inputValue()).toBe('Ainda escrev')
 })
 
-test('a quick hand loses no letter and sends none twice, however late the page draws', async () => {
+test('fast typing loses and repeats no letter, even if the page draws late', async () => {
   await newThread(page, 'Depressa')
   await promptBox(page).focus()
   const draw = await holdFrames()
@@ -169,7 +169,7 @@ test('a quick hand loses no letter and sends none twice, however late the page d
   await draw()
 })
 
-test('a prompt that comes before the account’s APIs waits for them, and can be asked again where the page closes before', async () => {
+test('a prompt waits until the account’s APIs have loaded, and can be repeated if the page closes before', async () => {
   await newThread(page, 'Apressada')
   const told = newGate()
   await page.route('**/me/features', route => told.opened.then(() => route.continue()).catch(() => {}))
@@ -187,7 +187,7 @@ test('a prompt that comes before the account’s APIs waits for them, and can be
   await page.unroute('**/me/features')
 })
 
-test('a thread that is deleted takes its reply along, and the next one is answered', async () => {
+test('deleting a thread stops its reply, and the next thread is answered', async () => {
   await newThread(page, 'Engano')
   const half = answersHalf('Uma longa')
   await send(page, 'Pergunta errada')
@@ -206,7 +206,7 @@ test('a thread that is deleted takes its reply along, and the next one is answer
   await replyEnds(page)
 })
 
-test('a reply ends in the thread that asked, whatever is open by then, and is named to who asks elsewhere', async () => {
+test('a reply continues in its thread while another is open, and a prompt in that one tells which thread is being answered', async () => {
   await newThread(page, 'Receitas')
   const half = answersHalf('O começo')
   await send(page, 'Pergunta da primeira')
@@ -234,8 +234,8 @@ test('a reply ends in the thread that asked, whatever is open by then, and is na
   await expect.poll(all).not.toContain('O começo')
 })
 
-test('a reload in the middle keeps what had arrived, says so, and the person asks again', async () => {
-  // Nothing but the answer itself has this thread stored: no sync, above all.
+test('a reload during a reply keeps the partial text and offers to ask again', async () => {
+  // A Vault thread, since sync would also store it.
   await useOwnServer(page, api)
   await newThread(page, 'Recarregada', 'Modo Cofre')
   const half = answersHalf('Metade da resposta')
@@ -251,7 +251,7 @@ test('a reload in the middle keeps what had arrived, says so, and the person ask
   await replyEnds(page)
 })
 
-test('another answer takes the place of a reply, which stays when none comes whole, and can be brought back', async () => {
+test('a new answer replaces the old one only if it is complete, and the old one can be restored', async () => {
   await newThread(page, 'Outra resposta')
   api.answer = says('Primeira versão.')
   await send(page, 'Escreva')
@@ -284,7 +284,7 @@ test('another answer takes the place of a reply, which stays when none comes who
   await reads('Primeira versão.')
 })
 
-/** What goes wrong at an outside API is told in the thread, and the button there asks again. */
+/** Tests that an API's failure shows in the thread, and that the button there asks again. */
 const failure = async (name: string, answer: (asked: Asked) => void, told: RegExp) => {
   await newThread(page, `A API ${name}`)
   api.answer = answer
@@ -313,9 +313,9 @@ test.each<[string, (asked: Asked) => void, RegExp]>([
     asked => asked.refuse(200, '<html>Bem-vindo</html>'),
     /^Erro ao conectar: A API respondeu algo que não é uma conversa/,
   ],
-])('an outside API that %s is told in the thread, and the button there asks again', failure)
+])('the thread shows the error of an API that %s, and its button asks again', failure)
 
-test('a reply that breaks off never passes for a whole one', async () => {
+test('a reply that was cut off is marked as incomplete', async () => {
   await newThread(page, 'Cortada')
   const half = answersHalf('Até aqui veio.\n\n```js\nconst metade = 1')
   await send(page, 'Conte tudo')
@@ -327,7 +327,7 @@ test('a reply that breaks off never passes for a whole one', async () => {
   await expect.poll(() => conversation(page).locator('.code-block').innerText()).toBe('const metade = 1')
   await replyEnds(page)
 
-  // A filter of the API that lets nothing through has nothing to do with the connection.
+  // An answer that a filter blocks completely isn't a connection error.
   api.answer = asked => {
     if (asked.body.stream) asked.raw('data: {"choices":[{"delta":{},"finish_reason":"content_filter"}]}\n\n')
     asked.end()
@@ -338,7 +338,7 @@ test('a reply that breaks off never passes for a whole one', async () => {
     .waitFor()
 })
 
-test('a conversation that outgrows its model goes on without its oldest part', async () => {
+test('a conversation that is too long for its model continues without its oldest part', async () => {
   await newThread(page, 'Romance')
   const room = 30_000
   api.answer = asked =>
@@ -350,7 +350,7 @@ test('a conversation that outgrows its model goes on without its oldest part', a
     await reads(`Fim do capítulo: ${part}.`)
     await replyEnds(page)
   }
-  // What doesn't go in isn't tried with each prompt.
+  // The part that doesn't fit isn't sent again with the next prompt.
   const before = api.asked.length
   await send(page, 'E o fim?')
   await reads('Fim do capítulo: E o fim?.')
@@ -363,7 +363,7 @@ test('a conversation that outgrows its model goes on without its oldest part', a
   expect(told).not.toContain('Parte 01 do texto do texto d')
 })
 
-test('a logout in the middle leaves the reply with its account, and the next account sees nothing of it', async () => {
+test('a sign-out during a reply keeps it in its account, and the next account sees nothing of it', async () => {
   await newThread(page, 'Diário')
   const half = answersHalf('Segredo da Ana')
   await send(page, 'Pergunta da Ana')
@@ -386,7 +386,7 @@ test('a logout in the middle leaves the reply with its account, and the next acc
   await reads('Resposta interrompida.')
 })
 
-/** The service starts anew in the first of these, and the other goes on with that. */
+/** The first of these tests restarts the service, and the second uses that one. */
 const afterRestart = newStory()
 
 afterRestart('a model that has left the catalogue is told once the selection shows what there is', async () => {
@@ -400,7 +400,7 @@ afterRestart('a model that has left the catalogue is told once the selection sho
   await replyEnds(page)
 })
 
-// Only here is a model's silence short: it would end the answers that the other tests hold back.
+// Only this service has a short timeout for silent models: it would end the answers that other tests hold back.
 afterRestart('an outside API that never answers is told in the thread, and the button there asks again', () =>
   failure('never answers', () => {}, /^Erro ao conectar: A API demorou demais para responder/),
 )

@@ -6,17 +6,17 @@ import type { Person } from './kit'
 import { type Asked, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 import { type Computer, type Desktop, newComputer } from './window'
 
-/** Opens the coding screen with our own engine. */
+/** The button that opens the coding screen with our own engine. */
 export const OURS = findOpencode() ? 'Laboratório/Agente' : 'Código/Terminal'
 
-/** The outside engine, on a machine that lacks it: one of ours that speaks as it does. */
+/** Replaces `opencode` by a stand-in on machines where it isn't installed. */
 export const OUTSIDE: Record<string, string> = findOpencode()
   ? {}
   : { opencode: `exec '${process.execPath}' '${resolve('journeys/opencode.mjs')}' "$@"` }
 
 export type Step = (asked: Asked) => unknown
 
-/** A model that does what is planned for a prompt, call by call. Each step but the last calls tools. */
+/** A model with a plan for each prompt: one step for each request. All steps but the last call tools. */
 export const startPlannedModel = async () => {
   const plans: Record<string, Step[]> = {}
   const api = await startScriptedApi()
@@ -29,26 +29,26 @@ export const startPlannedModel = async () => {
   return { api, plans }
 }
 
-/** Somebody at the coding screen of their own computer. */
+/** A person at the coding screen of the desktop program. */
 export interface Coder {
   readonly page: Page
   computer: Computer
-  /** The program as it runs now: whoever starts it again puts the new one here. */
+  /** The running program. Tests that restart it put the new one here. */
   desktop: Desktop
-  /** Makes a folder and opens it as a project. */
+  /** Creates a folder and opens it as a project. */
   open(name: string, files?: Record<string, string>): Promise<string>
   ask(text: string): Promise<void>
-  /** The agent's turn is over. */
+  /** Waits until the agent's turn is over. */
   idle(): Promise<void>
 }
 
-/** The settings of a service whose models these are. */
+/** Environment variables for a service that uses this API. */
 export const modelsOf = (api: ScriptedApi) => ({
   PORT: '0',
   MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a', 'modelo-b'] }),
 })
 
-/** Signs up on a computer of their own, by an invitation that its own service printed if none is given. */
+/** Starts the desktop program on a new computer and signs up there, by default with the code that its own service printed. */
 export const startCoder = async (
   person: Person,
   environment: Record<string, string>,
@@ -77,7 +77,7 @@ export const startCoder = async (
       const { page } = coder
       await page.locator('#codePrompt').fill(text)
       await page.keyboard.press('Enter')
-      // Whoever waits for the end of the turn sees it begin.
+      // Without this, `idle` could resolve before the turn has begun.
       await page.locator('.asked', { hasText: text }).last().waitFor()
     },
     idle: () => coder.page.locator('#codeTrabalhando').waitFor({ state: 'detached' }),

@@ -18,14 +18,14 @@ beforeAll(async () => {
 })
 
 const button = (name: string) => coder.page.getByRole('button', { name, exact: true })
-/** What the model was offered and told last. */
+/** The tools and messages of the latest request to the model. */
 const latest = () => {
   const { body } = api.asked.filter(({ body }) => body.tools).at(-1)!
   const tools = body.tools as { function: { name: string } }[]
   return { tools: tools.map(one => one.function.name).sort(), system: body.messages[0].content }
 }
 
-test('the agent works as its preset says, also in the middle of a turn', async () => {
+test('the agent follows its preset, also when that changes during a turn', async () => {
   const { page, ask, idle } = coder
   await page.locator('#hsPresetChip').click()
   await button('Duplicar como custom: Minimal mode').click()
@@ -59,7 +59,7 @@ test('the agent works as its preset says, also in the middle of a turn', async (
   await page.keyboard.press('Escape')
 })
 
-test('access, effort and plugins hold from the next call on, and for sessions to come', async () => {
+test('changes of access, effort and plugins apply from the next call on, and to new sessions', async () => {
   const { page, ask, idle, open } = coder
   await page.getByTitle('Modo de acesso do agente').click()
   await button('Read Only').click()
@@ -88,7 +88,7 @@ test('access, effort and plugins hold from the next call on, and for sessions to
   expect(api.asked.at(-1)!.body.reasoning_effort).toBe('low')
 })
 
-test('each project has steps, numbers and a log of its own', async () => {
+test('each project has its own list of steps, statistics and log', async () => {
   const { page, ask, idle } = coder
   const project = (name: string) => page.locator('#codeRecentes').getByRole('button', { name }).first()
   plans.Procure = [calls(['search_files', { pattern: 'recreio' }]), says('Não há nada.')]
@@ -111,7 +111,7 @@ test('each project has steps, numbers and a log of its own', async () => {
   expect(JSON.stringify(log.entradas)).not.toContain('recreio')
 })
 
-test('a revoked computer gets another token when its agent needs one', async () => {
+test('a computer whose device token was revoked gets a new one when its agent needs it', async () => {
   const { page, ask, idle } = coder
   const devices = page.locator('.settings .devices li')
   const look = async () => {

@@ -13,7 +13,6 @@ const test = newStory()
 let api: ScriptedApi
 let computer: Computer
 let page: Page
-/** The project's folder. */
 let shop: string
 
 const files = {
@@ -40,13 +39,13 @@ const write = async (text: string) => {
   await page.keyboard.type(text)
 }
 const save = () => page.keyboard.press('Control+s')
-/** In the project's terminal, once that is open. */
+/** Runs a command in the project's terminal, which has to be open. */
 const run = async (command: string) => {
   await page.locator('#codeTermInput').fill(command)
   await page.keyboard.press('Enter')
 }
 
-/** With our own engine. */
+/** Opens the coding screen with our own engine. */
 const openScreen = () => page.getByRole('button', { name: OURS }).click()
 
 beforeAll(async () => {
@@ -71,7 +70,7 @@ beforeAll(async () => {
   await page.getByText('Tudo pronto em').waitFor()
 })
 
-test('what an agent changes comes up, and is shown as a diff', async () => {
+test('files that an agent changes are opened and shown as a diff', async () => {
   const answers = [
     calls(['edit_file', { filePath: 'preço.js', oldText: '10', newText: '12' }]),
     calls(['write_file', { filePath: './site/novo.css', content: 'p {}\n' }]),
@@ -104,7 +103,7 @@ test('what an agent changes comes up, and is shown as a diff', async () => {
   await editor().getByText('p {}').waitFor()
   expect(await tab('novo.css').count()).toBe(1)
 
-  // Tabs are gone with the page, and so are their marks in the tree.
+  // A reload closes the tabs, and so removes their marks in the tree.
   await leaf('leia.md').click()
   await tab('leia.md').waitFor()
   await page.reload()
@@ -112,7 +111,7 @@ test('what an agent changes comes up, and is shown as a diff', async () => {
   expect(await leaf('leia.md').getAttribute('aria-current')).toBe('false')
 })
 
-test('a file is saved as it was written, and never over what somebody else has changed meanwhile', async () => {
+test('saving a file never overwrites a change that somebody else has made meanwhile', async () => {
   await leaf('notas.txt').click()
   await write('a')
   await viewer().getByText('● alterado').waitFor()
@@ -136,7 +135,7 @@ test('a file is saved as it was written, and never over what somebody else has c
   await page.locator('.trouble', { hasText: 'Erro ao salvar: isto é uma pasta.' }).waitFor()
 })
 
-test('what was typed outlasts other tabs and previews, and goes only when the person says so', async () => {
+test('unsaved text survives other tabs, previews and a reload, and is discarded only after a question', async () => {
   await leaf('leia.md').click()
   await write('Olá **você**\n\n')
   await button('Ver renderizado').click()
@@ -156,7 +155,7 @@ test('what was typed outlasts other tabs and previews, and goes only when the pe
   await expect.poll(() => editor().innerText()).not.toContain('você')
 })
 
-test('a page is shown with its scripts, and served only while somebody looks', async () => {
+test('a web page is previewed with its scripts, and served only while the preview is open', async () => {
   await page.locator('#codeTreeBusca').fill('página')
   await leaf('site/a página.html').click()
   await button('Ver renderizado').click()
@@ -170,13 +169,13 @@ test('a page is shown with its scripts, and served only while somebody looks', a
   await leaf('leia.md').waitFor()
 })
 
-test('a command runs in the project, is stopped, and can be had again', async () => {
+test('a command runs in the project’s folder, can be stopped, and stays in the history', async () => {
   await button('Terminal desta pasta').click()
   const output = page.locator('#codeTermSaida')
   await run('cat preço.js; git checkout -q .')
   await output.getByText('[concluído]').waitFor()
   expect(await output.innerText()).toContain('preço = 13')
-  // Whatever shows the files follows.
+  // The open file shows the change.
   await leaf('preço.js').click()
   await editor().getByText('preço = 10').waitFor()
 
@@ -187,7 +186,7 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await page.locator('#codeTermInput').press('ArrowUp')
   await page.locator('#codeTermInput').press('ArrowUp')
   expect(await page.locator('#codeTermInput').inputValue()).toBe('cat preço.js; git checkout -q .')
-  // What is typed while a command runs waits for its turn.
+  // A command that is entered while another runs waits for its end.
   await run('until [ -e pronto ]; do sleep 0.1; done; echo antes')
   await button('Parar').waitFor()
   await run('rm pronto; echo depois')
@@ -208,7 +207,7 @@ test('a command runs in the project, is stopped, and can be had again', async ()
   await output.getByText('[interrompido]').waitFor()
 })
 
-test('Ctrl+C copies a chosen text, or else stops the command, and a reload leaves the terminal as it was', async () => {
+test('Ctrl+C copies selected text or else stops the command, and a reload keeps the terminal’s output', async () => {
   const output = page.locator('#codeTermSaida')
   const stopped = output.getByText('[interrompido]')
   await button('Limpar saída').click()
@@ -223,7 +222,7 @@ test('Ctrl+C copies a chosen text, or else stops the command, and a reload leave
   await page.keyboard.press('Control+c')
   await stopped.waitFor()
 
-  // What waits runs as soon as it can, also when that comes while the page is away.
+  // Waiting commands also run while the page is reloading.
   await run('until [ -e um ]; do sleep 0.1; done; touch fim')
   await run('until [ -e dois ]; do sleep 0.1; done; echo segundo')
   await run('echo terceiro')
@@ -245,7 +244,7 @@ test('Ctrl+C copies a chosen text, or else stops the command, and a reload leave
   expect(await output.innerText()).toMatch(/\ssegundo\s+\[concluído\]\s+\$ echo terceiro\s+terceiro\s/)
   await page.locator('#codeTermInput').press('Enter')
 
-  // Of a long output the latest lines show.
+  // A long output is scrolled to its end.
   const showsEnd = () =>
     output.evaluate(({ scrollHeight, scrollTop, clientHeight }) => [
       scrollTop > 0,
@@ -257,15 +256,15 @@ test('Ctrl+C copies a chosen text, or else stops the command, and a reload leave
   await expect.poll(showsEnd).toEqual([true, true])
 })
 
-test('whoever comes back to the window sees the files that other programs made', async () => {
+test('files of other programs appear when the window gets the focus again', async () => {
   put('de fora.txt', 'x')
   await page.evaluate(() => dispatchEvent(new Event('focus')))
   await leaf('de fora.txt').waitFor()
 })
 
-test('what becomes of an open file is told for as long as it holds, and a deleted one comes back only if somebody asks', async () => {
+test('an open file tells when it was changed or deleted on disk, and a deleted one is written again only on request', async () => {
   await leaf('leia.md').click()
-  // One letter is taken back at once, however slowly it came.
+  // A single undo removes the letter.
   await write('x')
   const changed = page.getByText('O arquivo mudou enquanto você escrevia.')
   await run('echo PROVISORIO >leia.md')
@@ -299,7 +298,7 @@ test('what becomes of an open file is told for as long as it holds, and a delete
   await shown.getByText('Dois', { exact: true }).waitFor()
 })
 
-test('a file that is only for reading is never written, also when it was gone for a while', async () => {
+test('a read-only file is never written, even after it was deleted and created again', async () => {
   await run("printf 'a\\347\\343o' >latim.txt")
   await page.locator('#codeTreeBusca').fill('latim')
   await leaf('latim.txt').click()
@@ -316,7 +315,7 @@ test('a file that is only for reading is never written, also when it was gone fo
   expect(readFileSync(join(shop, 'latim.txt'))).toEqual(latin)
 })
 
-test('the summary stays in reach, however many files are open', async () => {
+test('the tab of the summary stays visible when many files are open', async () => {
   for (const name of ['fala.js', 'novo.css', 'a página.html']) {
     await page.locator('#codeTreeBusca').fill(name)
     await leaf(`site/${name}`).click()
@@ -330,7 +329,7 @@ test('the summary stays in reach, however many files are open', async () => {
   await page.mouse.wheel(0, -5000)
   await expect.poll(from).toBe(0)
 
-  // Whoever comes back finds the tab that they left.
+  // Reopening the screen scrolls to the tab that was open.
   await page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
   await openScreen()
   await expect.poll(from).toBeGreaterThan(0)

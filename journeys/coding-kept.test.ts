@@ -9,7 +9,7 @@ import { calls, type ScriptedApi, says, startScriptedApi } from './scripted-api'
 const test = newStory()
 
 let api: ScriptedApi
-/** The model server of the person's own network. */
+/** The person's own model server. */
 let local: ScriptedApi
 let plans: Record<string, Step[]>
 let coder: Coder
@@ -27,7 +27,7 @@ beforeAll(async () => {
   await page.getByRole('button', { name: OURS }).click()
 })
 
-/** The program again, with the coding screen. */
+/** Starts the program and opens the coding screen. */
 const start = async () => {
   coder.desktop = await coder.computer.start()
   page = coder.page
@@ -46,7 +46,7 @@ const ask = async (text: string) => {
 }
 const idle = () => page.locator('#codeTrabalhando').waitFor({ state: 'detached' })
 
-test('conversations, drafts and queues outlast another channel, a reload and the end of the program', async () => {
+test('conversations, drafts and queued prompts survive a change of channel, a reload and a restart', async () => {
   await coder.open('loja')
   plans.Pinte = [says('Pintei a loja.')]
   await ask('Pinte')
@@ -62,17 +62,17 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await project('loja').click()
   await page.locator('#codeModelo').selectOption('Servidor local (modelo-a)')
   await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
-  // A browser may lose this alone.
+  // A browser may lose only this key, and the page then looks like a new installation.
   await page.evaluate(() => localStorage.removeItem('velmora-install'))
   await page.reload()
   await said('Pintei a loja.').waitFor()
   await page.getByText('Sessão nova').waitFor()
-  // Whoever looks at the other one ends nothing here.
+  // Opening another project doesn't end the agent of this one.
   await project('escola').click()
   await said('Estudei.').waitFor()
   await page.getByText('Este projeto usa outro canal').waitFor()
   expect(await draft()).toBe('Rascunho da escola')
-  // Its files are the person's, whatever an agent works on.
+  // Its files can be edited even while it uses another channel.
   await page.locator('#codeTree').getByRole('button', { name: 'aula.md' }).click()
   await page.locator('#codeViewer .cm-content').click()
   await page.keyboard.type('Oi. ')
@@ -85,12 +85,12 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await said('Estou no').waitFor()
   for (const text of ['Um', 'Dois']) await ask(text)
   await page.locator('#codePrompt').fill('Rascunho da loja')
-  // So many others were opened since.
+  // Ten projects are more recent now. This one only stays in the list, at its end, because it has unsent prompts.
   await page.evaluate(() => {
     const others = Array.from({ length: 10 }, (_, at) => `/outra/${at}`)
     localStorage.setItem('vx_code_recentes', JSON.stringify(others))
   })
-  // An agent works there: the window asks before it closes.
+  // The window asks before it closes, since an agent is working.
   const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })])
   await question.accept()
   await coder.desktop.ended
@@ -99,18 +99,17 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await project('loja').click()
   await page.getByText('Canal privado — Servidor local · modelo-a').waitFor()
   await page.getByText('2 na fila').waitFor()
-  // From the end of a long list, it has come to its top.
+  // Opening the project moved it from the end of the list to the top.
   await expect.poll(() => page.locator('#codeRecentes').evaluate(list => list.scrollTop)).toBe(0)
   expect(await asked()).toEqual(['Pinte', 'Guarde', '[na fila] Um', '[na fila] Dois'])
   expect(await said('Estou no').count()).toBe(1)
-  // It isn't all that the agent would have said.
+  // The partial answer is marked as cut off.
   await page.locator('.trouble', { hasText: 'o motor de código encerrou' }).waitFor()
   expect(await draft()).toBe('Rascunho da loja')
 
   const before = api.asked.length
   local.answer = says('Fica em casa.')
   await page.keyboard.press('Enter')
-  // What waited comes first.
   await expect.poll(() => local.asked.at(-1)!.question).toBe('Rascunho da loja')
   await idle()
   expect(api.asked.length).toBe(before)
@@ -124,7 +123,7 @@ test('conversations, drafts and queues outlast another channel, a reload and the
   await idle()
 })
 
-test('after a refused request, what waits is sent when the person says so', async () => {
+test('after a failed request, queued prompts wait until the person sends them', async () => {
   const refusal = newGate()
   plans.Tente = [({ refuse }) => refusal.opened.then(() => refuse(429, { error: 'Try again in 12m0s' }))]
   await ask('Tente')
@@ -139,7 +138,7 @@ test('after a refused request, what waits is sent when the person says so', asyn
   await expect.poll(() => api.asked.at(-1)!.question).toBe('Quatro')
 })
 
-test('what was said outlasts a program that is killed', async () => {
+test('conversations survive when the program is killed', async () => {
   plans.Insista = [says('Insisti.')]
   await ask('Insista')
   await said('Insisti.').waitFor()
@@ -153,12 +152,12 @@ test('what was said outlasts a program that is killed', async () => {
   await project('escola').click()
   await said('Insisti.').waitFor()
   await page.getByText('Pronto — ').waitFor()
-  // Nobody waits for that answer any more.
+  // The agent's question is closed, since its turn has ended.
   await page.getByText('O turno terminou antes da resposta.').waitFor()
   expect(await page.locator('.asks-you, .step.rodando').count()).toBe(0)
 })
 
-test('a prompt that waits for a knowledge base outlasts a reload, and is given back when it is stopped', async () => {
+test('a prompt that waits for a knowledge base survives a reload, and returns to the box when it is stopped', async () => {
   const [listed] = await Promise.all([page.waitForRequest('**/projects/list'), page.reload()])
   const headers = { 'content-type': 'application/json', authorization: listed.headers().authorization }
   const body = JSON.stringify({ name: 'Marca' })
@@ -185,7 +184,7 @@ test('a prompt that waits for a knowledge base outlasts a reload, and is given b
   await expect.poll(() => api.asked.at(-1)!.question).toContain('De que cor?')
 })
 
-test('a conversation with thousands of steps has its beginning after a reload, whatever the engine still knows', async () => {
+test('a conversation with thousands of steps is complete after a reload', async () => {
   await page.evaluate(async () => {
     const { sessions } = await window.velmoraCode!.status()
     const { id: sessionID } = sessions.find(({ dir }) => dir.endsWith('/escola'))!
@@ -203,7 +202,7 @@ test('a conversation with thousands of steps has its beginning after a reload, w
   await page.getByText('0.txt', { exact: true }).waitFor()
 })
 
-test('a project that was ended comes back as it was left, also with the program, and goes only when its person says so', async () => {
+test('a closed project is restored as it was, also after a restart, until the person removes it from the list', async () => {
   const folder = await coder.open('oficina', { 'leia.md': '# Oficina\n' })
   plans.Conserte = [says('Consertei.')]
   await ask('Conserte')
@@ -222,7 +221,7 @@ test('a project that was ended comes back as it was left, also with the program,
   await button('Encerrar').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Encerrar' }).click()
   await project('oficina').waitFor()
-  // Nothing is lost, and so nobody is asked.
+  // The window closes without a question, since everything is stored.
   await page.close({ runBeforeUnload: true })
   await coder.desktop.ended
 
@@ -237,7 +236,7 @@ test('a project that was ended comes back as it was left, also with the program,
   await page.getByTitle('Escolher pasta').click()
   await isThere()
 
-  // A folder that has another name by now takes all of it along.
+  // If the folder was renamed, everything moves to the new name.
   await button('Encerrar').click()
   const renamed = `${folder} nova`
   renameSync(folder, renamed)

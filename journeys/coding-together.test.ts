@@ -23,9 +23,9 @@ let plans: Record<string, ((asked: Asked) => unknown)[]>
 let service: Running
 let host: Coder
 let colleague: Coder
-/** Of the room of a thread. */
+/** The code of the thread's room. */
 let code = ''
-/** Everything that reached the colleague's window from the service. */
+/** Everything that the service has sent to the colleague's window. */
 let heard = ''
 
 beforeAll(async () => {
@@ -40,15 +40,15 @@ beforeAll(async () => {
   for (const { page } of [host, colleague]) await page.getByRole('button', { name: OURS }).click()
 })
 
-/** One of the host's projects, where the colleague chooses what they see. */
+/** A project of the host in the list where the colleague chooses what to watch. */
 const project = (name: string) => colleague.page.locator('#codeAssistidos').getByRole('button', { name })
 
-/** What the host has yet to look at. */
+/** The suggestions that the host hasn't handled yet. */
 const suggestions = () => host.page.locator('.code-suggestions .row')
 
 const said = ({ page }: Coder, text: string) => page.locator('.said', { hasText: text })
 
-test('a colleague watches the agent and suggests what to ask it, and no file’s text reaches them', async () => {
+test('a colleague watches the agent and suggests prompts, but gets no file’s content', async () => {
   await colleague.open('caderno')
   await colleague.ask('Oi')
   await said(colleague, 'Pronto.').waitFor()
@@ -58,7 +58,7 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   await host.page.getByText('também nos que você abrir depois').waitFor()
   await host.page.keyboard.press('Escape')
 
-  // A browser shows nothing of the agent, and says where to see it.
+  // In a browser the agent can't be watched, and a notice says so.
   const carla = { name: 'Carla Nunes', email: 'carla@exemplo.com', password: 'mais uma senha boa 3' }
   await makeAccount(service.url, carla, service.invite)
   const browser = await (await newDevice()).newPage()
@@ -90,19 +90,19 @@ test('a colleague watches the agent and suggests what to ask it, and no file’s
   expect(heard).toContain('cofre.txt')
   expect(heard).not.toContain('girassol')
 
-  // A model reads signs that nobody sees.
+  // Invisible characters are made visible, since a model would read them.
   await colleague.ask('Guarde em outro lugar\u{e0041}')
   const seen = 'Guarde em outro lugar\\u{e0041}'
   const notice = host.page.getByText(`💡 Bruno Melo sugeriu: "${seen}" — clique para revisar`)
   await notice.waitFor({ state: 'attached' })
-  // It stays here once the notice has passed.
+  // The suggestion stays in the list after the notice has disappeared.
   await suggestions().getByText('Guarde em outro lugar').click()
   expect(await host.page.locator('#codePrompt').inputValue()).toBe(seen)
   await colleague.ask('Apague o resto')
   await suggestions().getByTitle('Dispensar').click()
 })
 
-test('each project stands apart, its question until that one is answered, and the host’s reload ends nothing', async () => {
+test('each project is shown separately, and a reload by the host ends neither it nor its open question', async () => {
   const { page } = host
   const watching = (text: string) => colleague.page.locator('#codeStatus').getByText(text).waitFor()
   plans.Rode = [calls(['run_command', { command: 'true' }]), says('Rodei.')]
@@ -119,11 +119,11 @@ test('each project stands apart, its question until that one is answered, and th
   await project('loja aguarda').click()
   await card.waitFor()
   expect(await said(colleague, 'Pronto.').count()).toBe(0)
-  // Whoever comes in now sees it too.
+  // A colleague who joins now sees the question too.
   await colleague.page.reload()
   await card.waitFor()
 
-  // The network takes its time.
+  // A slow network.
   const network = newGate()
   await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
   await page.reload()
@@ -134,7 +134,7 @@ test('each project stands apart, its question until that one is answered, and th
   await page.getByRole('button', { name: 'Permitir uma vez' }).click()
   await said(colleague, 'Rodei.').waitFor()
   await card.waitFor({ state: 'detached' })
-  // Nor do two, one right after the other.
+  // Two reloads in a row don't end it either.
   await page.reload({ waitUntil: 'commit' })
   await page.locator('#codeRecentes').waitFor()
   await page.reload()
@@ -143,7 +143,7 @@ test('each project stands apart, its question until that one is answered, and th
   expect(await suggestions().count()).toBe(1)
 })
 
-test('what the agent does while its host’s page is away reaches colleagues with it, once and in its order', async () => {
+test('colleagues get what the agent did while the host’s page was reloading, once and in order', async () => {
   const { page } = host
   const [goesOn, ends] = [later(calls(['list_dir', {}])), later(says('Contei tudo.'))]
   plans.Conte = [
@@ -158,7 +158,7 @@ test('what the agent does while its host’s page is away reaches colleagues wit
   await said(colleague, 'Vou contar.').waitFor()
   const network = newGate()
   await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
-  // The next page begins once the agent is done.
+  // Delays the reloaded page until the agent has finished.
   const away = newGate()
   await page.route('**/*.js', route => away.opened.then(() => route.continue()))
   const reloaded = page.reload()
@@ -182,7 +182,7 @@ test('what the agent does while its host’s page is away reaches colleagues wit
   expect(seen.filter(text => text.includes('Vou contar.'))).toHaveLength(1)
 })
 
-test('whoever stops watching has their own project back, and so has everybody when the host ends it', async () => {
+test('colleagues return to their own project when they stop watching or the host ends the session', async () => {
   const { page } = colleague
   await page.getByRole('button', { name: 'Encerrar' }).click()
   await said(colleague, 'Pronto.').waitFor()
@@ -195,7 +195,7 @@ test('whoever stops watching has their own project back, and so has everybody wh
   expect(await page.getByRole('button', { name: 'Assistir CO-OP' }).count()).toBe(0)
 })
 
-test('those who are in a thread with somebody see their agents once that person says so, and not a moment longer', async () => {
+test('people in a thread’s room see the host’s agents only while the host allows it', async () => {
   const button = ({ page }: Coder, name: string) => page.getByRole('button', { name, exact: true })
   const openCode = ({ page }: Coder) => page.getByRole('button', { name: OURS }).click()
   for (const { page } of [host, colleague]) await page.getByRole('banner').getByTitle('Fechar').click()
@@ -212,7 +212,7 @@ test('those who are in a thread with somebody see their agents once that person 
   await host.page.getByRole('dialog').getByText('Mudança da loja').waitFor()
   await button(host, 'Mostrar à sala').click()
 
-  // Whoever comes by then is in the thread all the same.
+  // People join the thread's room as usual while agents are shown.
   const enter = async ({ page }: Coder) => {
     await page.getByTitle('Entrar em sala CO-OP').click()
     await page.getByPlaceholder('Ex.: ABC12345').fill(code)
@@ -240,7 +240,7 @@ test('those who are in a thread with somebody see their agents once that person 
   expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
   expect(heard).not.toContain('Só para mim.')
 
-  // Whoever comes back to the room has yet to choose it anew, and nobody watches in vain.
+  // After a return to the room, showing the agents has to be switched on again, and colleagues can't watch until then.
   await host.page.locator('#codeCoopBtn').click()
   await button(host, 'Mostrar à sala').click()
   await button(colleague, 'Assistir CO-OP').click()
@@ -252,7 +252,7 @@ test('those who are in a thread with somebody see their agents once that person 
   expect(await button(colleague, 'Assistir CO-OP').count()).toBe(0)
 })
 
-test('what a thread’s room has heard of an agent goes with the window that shows it, and once somebody else leads it', async () => {
+test('an agent’s events are deleted from the room when the host’s window closes or somebody else becomes host', async () => {
   const [{ page }, { page: other }] = [host, colleague]
   const credentials = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(bruno) }
   const account = await fetch(
@@ -279,7 +279,7 @@ test('what a thread’s room has heard of an agent goes with the window that sho
   await host.ask('Rode')
   await expect.poll(heardOf).toEqual([true, true])
 
-  // Another device of the host takes nothing away.
+  // Another device of the host doesn't delete it.
   const browser = await (await newDevice()).newPage()
   await signIn(browser, service.url, ana)
   await reopen(browser)

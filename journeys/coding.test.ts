@@ -10,7 +10,7 @@ import type { Computer, Desktop } from './window'
 
 const test = newStory()
 
-/** Opens the screen with our own engine, which has this button where there is another one too. */
+/** The button that opens the coding screen with our own engine, where `opencode` is offered too. */
 const OURS = 'Laboratório/Agente'
 
 let api: ScriptedApi
@@ -20,7 +20,7 @@ let page: Page
 
 let open: Coder['open']
 let idle: Coder['idle']
-/** What the model does for a prompt, call by call. */
+/** For each prompt, what the model does, call by call. */
 let plans: Record<string, Step[]>
 
 beforeAll(async () => {
@@ -39,10 +39,10 @@ const ask = async (text: string) => {
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const leave = () => page.getByRole('banner').getByRole('button', { name: 'Fechar' }).click()
 const said = (text: string) => page.locator('.said', { hasText: text })
-/** What the model was asked by people, in its order. */
+/** The prompts that reached the model, in order. */
 const prompts = () => [...new Set(api.asked.filter(({ body }) => body.tools).map(({ question }) => question))]
 
-test('an agent asks before it writes a file and before it runs a command', async () => {
+test('an agent asks before it writes a file or runs a command', async () => {
   const shop = await open('loja', { 'preço.txt': 'R$ 10' })
   const trace = join(shop, 'rodou')
   plans.Aumente = [
@@ -71,7 +71,7 @@ test('an agent asks before it writes a file and before it runs a command', async
   ])
 })
 
-test('whoever allows commands always reads how far that goes, and takes it back with one click', async () => {
+test('allowing commands with “always” tells how far that goes, and can be revoked with one click', async () => {
   plans.Rode = [
     calls(['run_command', { command: 'echo um' }]),
     calls(['run_command', { command: 'echo dois' }]),
@@ -81,7 +81,7 @@ test('whoever allows commands always reads how far that goes, and takes it back 
   await open('sempre')
   await ask('Rode os dois')
   await page.getByText('“Sempre” deixa o agente rodar qualquer comando').waitFor()
-  // That is for the tools of servers.
+  // This button only exists for tools of servers.
   expect(await button('Aprovar p/ esta pasta').count()).toBe(0)
   await button('Sempre').click()
   await page.getByText('Isto alcança algo fora da pasta').waitFor()
@@ -100,7 +100,7 @@ test('whoever allows commands always reads how far that goes, and takes it back 
   await idle()
 })
 
-test('every step of the agent shows, and what failed says why, also after a reload', async () => {
+test('every step of the agent is shown, and failed ones with their reason, also after a reload', async () => {
   plans.Teste = [
     calls(['run_command', { command: 'npm test' }]),
     calls(['edit_file', { filePath: 'preço.txt', oldText: '15', newText: '20' }]),
@@ -127,7 +127,7 @@ test('every step of the agent shows, and what failed says why, also after a relo
   await project('loja').click()
 })
 
-test('whoever sends a prompt sees it with what the agent asks, wherever they were reading, and writes on once that is answered', async () => {
+test('a new prompt and the agent’s question scroll into view, and the focus returns to the box after the answer', async () => {
   plans.Explique = [says(Array(80).fill('Um parágrafo.').join('\n\n'))]
   plans.Pinte = [
     calls(['run_command', { command: 'true' }]),
@@ -162,9 +162,9 @@ test('whoever sends a prompt sees it with what the agent asks, wherever they wer
   await status.getByText('Pronto').waitFor()
 })
 
-test('an agent in the background calls the person, and goes on with their answer', async () => {
+test('an agent in the background notifies the person of its question, and continues with the answer', async () => {
   plans.Escolha = [calls(['ask_user', { question: 'Qual cor?', options: ['Azul', 'Verde'] }]), says('Fica azul.')]
-  // The person is elsewhere by then.
+  // The question comes while the person is on another screen.
   const question = later(plans.Escolha[0])
   plans.Escolha[0] = question
   await ask('Escolha uma cor')
@@ -178,7 +178,7 @@ test('an agent in the background calls the person, and goes on with their answer
   await said('Fica azul.').waitFor()
   expect(api.asked.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'tool', content: 'Resposta da pessoa: Azul' })
 
-  // The steps stand in the place of the conversation.
+  // The list of steps covers the conversation.
   await page.getByRole('button', { name: 'Trajectory' }).click()
   plans.Pergunte = [calls(['ask_user', { question: 'Qual tom?', options: ['Claro'] }]), says('Fica claro.')]
   await ask('Pergunte de novo')
@@ -190,7 +190,7 @@ test('an agent in the background calls the person, and goes on with their answer
   await page.getByText('Tudo pronto em').waitFor()
 })
 
-test('texts that wait go out in their order, and one that interrupts comes before them', async () => {
+test('queued prompts are sent in order, after one that interrupts the agent', async () => {
   plans.Comece = [({ say }) => say('Estou no meio')]
   api.asked.length = 0
   await ask('Comece')
@@ -213,7 +213,7 @@ test('texts that wait go out in their order, and one that interrupts comes befor
   await box.fill('')
 })
 
-test('ending a project ends its agent, and no other', async () => {
+test('closing a project ends only its own agent', async () => {
   plans.Trabalhe = [({ say }) => say('Trabalhando na loja')]
   plans.Estude = [({ say }) => say('Estudando na escola')]
   await ask('Estude')
@@ -227,7 +227,7 @@ test('ending a project ends its agent, and no other', async () => {
   await button('Encerrar').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Encerrar' }).click()
   await page.getByText('Projeto encerrado. O outro projeto continua trabalhando.').waitFor()
-  // The engine is its own as long as it works.
+  // The engine can't be changed while an agent is working.
   await leave()
   await page.getByRole('button', { name: 'Código/Terminal' }).click()
   await page.getByText('não troco de motor no meio do trabalho').waitFor()
@@ -239,7 +239,7 @@ test('ending a project ends its agent, and no other', async () => {
   await idle()
 })
 
-test('a project whose folder has gone is named, and can be taken off the list', async () => {
+test('a project whose folder is gone shows an error, and can be removed from the list', async () => {
   const folder = join(computer.home, 'escola')
   rmSync(folder, { recursive: true })
   await project('escola').click()
@@ -250,7 +250,7 @@ test('a project whose folder has gone is named, and can be taken off the list', 
   await button('Excluir').click()
   await row.waitFor({ state: 'detached' })
 
-  // One that begins later, such as with another model, stays on the list too.
+  // A new session, for example with another model, also stays on the list.
   computer.picks(folder)
   await page.getByTitle('Escolher pasta').click()
   await page.getByText(`A pasta ${folder} não existe mais.`).waitFor()
@@ -265,7 +265,7 @@ test('a project whose folder has gone is named, and can be taken off the list', 
   await project('loja').click()
 })
 
-test('a page that comes back finds its agent at work, before the service answers, with all that was said, asked and typed', async () => {
+test('after a reload the page shows the working agent, its question and the draft, even before the service answers', async () => {
   plans.Organize = [
     calls(['list_dir', {}]),
     asked => {
@@ -278,7 +278,7 @@ test('a page that comes back finds its agent at work, before the service answers
   await page.locator('.asks-you', { hasText: 'Rodar o comando' }).waitFor()
   await ask('Depois disso, descanse')
   await page.locator('#codePrompt').fill('Ainda escre')
-  // The network takes its time.
+  // A slow network.
   const network = newGate()
   await page.route('**/bootstrap', route => network.opened.then(() => route.continue()))
   await page.reload()
@@ -298,7 +298,7 @@ test('a page that comes back finds its agent at work, before the service answers
   expect(prompts().at(-1)).toBe('Depois disso, descanse')
 })
 
-test('a reply that is being written stands there from its beginning after a reload', async () => {
+test('a reload during a reply shows all of its text so far', async () => {
   plans.Conte = [({ say }) => say('Era uma vez ')]
   await ask('Conte')
   await said('Era uma vez').waitFor()
@@ -312,7 +312,7 @@ test('a reply that is being written stands there from its beginning after a relo
   expect(await said('Era uma vez uma loja').count()).toBe(1)
 })
 
-/** Whether the page hears what engines say. Answers to what it asks always come. */
+/** Switches the engines' events to the page on or off. Responses to its requests always arrive. */
 const hears = (all: boolean) =>
   page.evaluate(all => {
     type Line = { take: (piece: string) => void; whole?: Line['take'] }
@@ -321,15 +321,15 @@ const hears = (all: boolean) =>
     const isAnswer = (said: string) => !said.includes('velmoraCode.onEvent')
     line.take = all ? whole : piece => whole(piece.split('\n').filter(isAnswer).join('\n'))
   }, all)
-/** The person looks at the window again. */
+/** The window gets the focus again. */
 const comeBack = () => page.evaluate(() => dispatchEvent(new Event('focus')))
 
-test('a page that missed what the agent says and asks has it when somebody looks', async () => {
+test('a page that missed events of the agent loads them when its window gets the focus', async () => {
   plans.Decida = [({ say }) => say('Pinto '), says('Decidi.')]
   await ask('Decida')
   await said('Pinto').waitFor()
   const asked = api.asked.at(-1)!
-  /** What the engine tells of its sessions. */
+  /** The state of the engine's sessions, as JSON. */
   const standing = () => page.evaluate(async () => JSON.stringify((await window.velmoraCode!.status()).sessions))
   await hears(false)
   asked.say('de azul ')
@@ -400,13 +400,13 @@ test('a page that missed the end of a turn asks the engine for it', async () => 
   await misses(refusal)
   await page.locator('.trouble', { hasText: 'passou do tamanho' }).waitFor()
   await idle()
-  // The model gets the next prompt together with this one.
+  // The failed prompt stays in the conversation, so the next request contains both.
   delete plans.Falhe
-  // No other turn's answer stands in for the one that never came.
+  // The missing answer isn't replaced by that of another turn.
   expect(await said('Acabei faz tempo.').count()).toBe(1)
 })
 
-test('whoever’s model API refuses reads what helps', async () => {
+test('an error of the model API shows what the person can do', async () => {
   const helps = {
     401: 'recusou a credencial',
     402: 'sem crédito',
@@ -414,7 +414,7 @@ test('whoever’s model API refuses reads what helps', async () => {
     429: 'modelo com limite maior',
   }
   for (const [status, text] of Object.entries(helps)) {
-    // After a short pause the agent would ask again by itself.
+    // With a shorter wait, the agent would repeat the request by itself.
     plans.Tente = [asked => asked.refuse(Number(status), {}, { 'retry-after': '720' })]
     await ask('Tente')
     await page.locator('.trouble', { hasText: text }).waitFor()
@@ -425,7 +425,7 @@ test('whoever’s model API refuses reads what helps', async () => {
   await page.getByText('Pronto — nuvem · modelo-a').waitFor()
 })
 
-test('the model changes at once, and the private channel reaches no service', async () => {
+test('a change of model applies at once, and the private channel sends nothing to the service', async () => {
   const model = page.locator('#codeModelo')
   const last = () => api.asked.at(-1)!
   await model.selectOption('modelo-b')
@@ -450,7 +450,7 @@ test('the model changes at once, and the private channel reaches no service', as
   await idle()
 })
 
-test('the screen looks as before once its person was in the console', async () => {
+test('the coding screen is unchanged after a visit to the admin console', async () => {
   const bar = () => page.locator('.work > .bar').boundingBox()
   const before = await bar()
   await leave()
@@ -461,13 +461,13 @@ test('the screen looks as before once its person was in the console', async () =
   expect(await bar()).toEqual(before)
 })
 
-/** The processes that one has started, and theirs. */
+/** All descendants of a process. */
 const below = (parent: number): number[] => {
   const children = `${spawnSync('pgrep', ['-P', `${parent}`]).stdout}`.split('\n').filter(Boolean).map(Number)
   return children.flatMap(child => [child, ...below(child)])
 }
 
-test('an outside engine that dies ends its turn, and the project goes on with a new one', async () => {
+test('when `opencode` crashes, the turn ends and the project continues with a new process', async () => {
   await leave()
   await page.getByRole('button', { name: 'Código/Terminal' }).click()
   await page.getByText('motor opencode').waitFor({ timeout: 60_000 })
@@ -485,7 +485,7 @@ test('an outside engine that dies ends its turn, and the project goes on with a 
   await said('Pronto.').last().waitFor()
 })
 
-test('a logout ends the agents, and the next account finds no word of them', async () => {
+test('a sign-out ends the agents, and the next account sees nothing of them', async () => {
   plans.Continue = [({ say }) => say('Continuo')]
   await ask('Continue')
   await said('Continuo').waitFor()

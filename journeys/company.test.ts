@@ -8,7 +8,7 @@ const settings = readSettings({ VELMORA_DATA: temporaryFolder(), PORT: '0', OLLA
 const service = await startService(settings, 'dist/page')
 atTheEnd(() => service.close())
 
-test('a company’s administrator gives it a document and a tool server, and a colleague has both', async () => {
+test('a document and a tool server that an organisation’s admin shares reach a colleague', async () => {
   const invite = (role: string) => ({ active: true, role, orgId: 'acme' })
   await service.backend.live.update({ 'invites/CHEFE': invite('orgadmin'), 'invites/COLEGA': invite('member') })
   const page = await (await newDevice()).newPage()

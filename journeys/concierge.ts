@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
 import type { Asked } from './scripted-api'
 
-/** The open thread's conversation: the concierge has one too. */
+/** The messages of the open thread, without those of the concierge. */
 export const conversation = (page: Page) => page.getByRole('main').locator('.messages')
 
-/** The button that stops shows for as long as a thread's reply runs; the concierge has one too. */
+/** Waits until the thread's reply has ended, whatever the concierge is doing. */
 export const replyEnds = (page: Page) => page.locator('#sendBtn:not(.stop-mode)').waitFor()
 
 export const box = (page: Page) => page.locator('#concInput')
@@ -17,7 +17,7 @@ export const request = async (page: Page, text: string) => {
   await box(page).press('Enter')
 }
 
-/** The id by which the model knows a thread, as it was told of it. */
+/** Finds the id of a thread in what the model was told. */
 export const idOf = ({ body }: Asked, title: string) => {
   const lines = String(body.messages[0].content).split('\n')
   return JSON.parse(lines.find(line => line.startsWith('{') && line.includes(`"titulo":"${title}"`))!).id

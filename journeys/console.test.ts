@@ -3,7 +3,7 @@ import { ana, bruno, newDevice, type Person, signUp, startVelmora, temporaryFold
 
 const clara: Person = { name: 'Clara Reis', email: 'clara@exemplo.com', password: 'mais uma senha 3' }
 
-test('an organisation gets its administrator, who invites a member by their address', async () => {
+test('an organisation gets an admin, who invites a member by e-mail', async () => {
   const { url, invite } = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const founder = await (await newDevice()).newPage()
   await signUp(founder, url, ana, invite)
@@ -12,7 +12,7 @@ test('an organisation gets its administrator, who invites a member by their addr
     await page.getByRole('navigation').getByRole('button', { name: tab, exact: true }).click()
   }
 
-  // A code that somebody typed lets Bruno in, for himself.
+  // Bruno signs up with a typed code, and belongs to no organisation.
   await openConsole(founder, 'Convites')
   await founder.getByLabel('Código', { exact: true }).fill(' bem-vindo ')
   await founder.getByRole('button', { name: 'Criar convite' }).click()
@@ -21,7 +21,7 @@ test('an organisation gets its administrator, who invites a member by their addr
   await signUp(manager, url, bruno, 'BEM-VINDO')
   expect(await manager.getByRole('button', { name: 'Admin', exact: true }).count()).toBe(0)
 
-  // What isn't saved yet outlasts everything that follows.
+  // This unsaved text survives all the steps below.
   const instructions = founder.getByRole('textbox', { name: 'Instruções' })
   const openInstructions = async () => {
     await founder.getByRole('navigation').getByRole('button', { name: 'Plataforma' }).click()
@@ -36,12 +36,12 @@ test('an organisation gets its administrator, who invites a member by their addr
   await founder.getByRole('button', { name: 'Definir admin' }).click()
   await founder.getByRole('dialog').getByRole('textbox').fill(bruno.email)
   await founder.getByRole('button', { name: 'Salvar', exact: true }).click()
-  // Nothing tells whose address it is but people.
+  // Nothing proves whose address it is, so the admin has to confirm it.
   await founder.getByRole('button', { name: 'Sim, é ela' }).click()
   await founder.getByText('Feito. Usuário definido como Admin de empresa.').waitFor()
   await founder.getByRole('button', { name: 'OK' }).click()
 
-  // Who looks with an administrator's eyes changes nothing, which would land in their own place.
+  // The preview as an organisation's admin is read-only: a change would apply to the SuperAdmin's own scope.
   await founder.getByRole('button', { name: 'Ver como admin' }).click()
   await founder.getByRole('navigation').getByRole('button', { name: 'Convites' }).click()
   await founder.getByLabel('Código', { exact: true }).fill('ENGANO')
@@ -70,7 +70,7 @@ test('an organisation gets its administrator, who invites a member by their addr
   await row.waitFor()
   expect(await row.getByRole('combobox').inputValue()).toBe('member')
 
-  // Saving a person's quotas without a change leaves them to their role, whatever that gives later.
+  // Saving a person's quotas unchanged stores nothing, so they still follow later changes of the role.
   const messages = manager.getByLabel('msgs/dia')
   for (const limit of ['5', '7']) {
     await manager.getByRole('button', { name: 'Perfis e cotas' }).click()
@@ -85,7 +85,7 @@ test('an organisation gets its administrator, who invites a member by their addr
     await messages.waitFor({ state: 'detached' })
   }
 
-  // What an open page shows of their organisation is no longer what they run.
+  // The open page still shows the organisation, but the person now administers the platform.
   await founder.getByRole('navigation').getByRole('button', { name: 'SuperAdmins' }).click()
   await founder.getByLabel('E-mail').fill(bruno.email)
   for (const place of [founder, founder.getByRole('dialog')]) {

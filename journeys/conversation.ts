@@ -9,7 +9,7 @@ export const toGrid = async (page: Page) => {
   if (await back.count()) await back.first().click()
 }
 
-/** Makes a thread of this kind and leaves it open. */
+/** Creates a thread and leaves it open. */
 export const newThread = async (page: Page, title: string, kind: 'Sincronizada' | 'Modo Cofre' = 'Sincronizada') => {
   await toGrid(page)
   await page
@@ -37,16 +37,16 @@ export const send = async (page: Page, text: string) => {
   await promptBox(page).press('Enter')
 }
 
-/** What a person reads in the open conversation. */
+/** The messages of the open thread. */
 export const conversation = (page: Page) => page.locator('.messages')
 
-/** The button that stops shows for as long as a reply runs. */
+/** Waits until the reply has ended: until then, a Stop button replaces "Enviar". */
 export const replyEnds = async (page: Page) => {
   await drawn(page)
   await page.getByRole('button', { name: 'Enviar', exact: true }).waitFor()
 }
 
-/** Whether the device holds a text in one of its threads. */
+/** Whether the page's database contains a text. */
 export const stores = (page: Page, text: string | RegExp) =>
   page.evaluate(
     wanted =>
@@ -67,7 +67,7 @@ export const stores = (page: Page, text: string | RegExp) =>
     text,
   )
 
-/** Rates an answer. Its other stars show while the pointer is on the row, which may still move. */
+/** Rates an answer. Retries, since the stars only show while the pointer is over the row, which may still move. */
 export const rate = (answer: Locator, stars: number) =>
   vi.waitFor(
     async () => {
@@ -77,7 +77,7 @@ export const rate = (answer: Locator, stars: number) =>
     { timeout: 30_000 },
   )
 
-/** Tells the program where the person's own model server is. */
+/** Sets the address of the person's own model server. */
 export const useOwnServer = async (page: Page, { url, models }: { url: string; models: string[] }) => {
   await page.getByRole('button', { name: 'Configurações' }).click()
   await page.getByRole('tab', { name: 'Servidor local' }).click()
@@ -93,7 +93,7 @@ export interface Dropped {
   bytes: Buffer
 }
 
-/** Drops files on an element, as a person does who drags them from a folder. */
+/** Drops files on an element. */
 export const dropFiles = async (target: Locator, files: Dropped[]) => {
   const sent = files.map(({ name, type = '', bytes }) => ({ name, type, data: bytes.toString('base64') }))
   await target.evaluate((element, sent) => {
@@ -108,7 +108,7 @@ export const dropFiles = async (target: Locator, files: Dropped[]) => {
   }, sent)
 }
 
-/** The dropped files stand in the prompt box, this one with them, and none is still being read. */
+/** Waits until the file shows in the prompt box, and all files are read. */
 export const filesRead = async (page: Page, name: string) => {
   await page.getByRole('listitem').filter({ hasText: name }).waitFor()
   await vi.waitUntil(async () => !(await page.getByText('lendo...').count()), { timeout: 30_000 })

@@ -19,7 +19,7 @@ const lesson = {
   perguntas: {},
 }
 
-/** Asks the service as one of Ana's programs does. */
+/** Sends a request to the service with Ana's device token. */
 const ask = (path: string, body: object, method = 'POST') =>
   fetch(velmora.url + path, {
     method,
@@ -44,7 +44,7 @@ beforeAll(async () => {
   await Promise.all([desk, phone].map(page => signIn(page, velmora.url, ana)))
 })
 
-/** Puts files on a device, and answers the keys of all that lie there. */
+/** Adds files to a device's storage, and returns the keys of all files there. */
 const filesOn = (page: Page, more: string[] = []) =>
   page.evaluate(
     more =>
@@ -90,14 +90,14 @@ const deeds = {
 type Deed = keyof typeof deeds
 
 /**
- * What is left of a thread with a file of each device, a base and a public link, by what the phone did to it without a network
- * and what the desk did meanwhile. S: Synced, V: in the Vault, F: this device's file. Nothing depends on who was first.
+ * What remains of a synced thread with a file on each device, a knowledge base and a public link, after the phone (offline) and
+ * the desk each did something to it. S: the synced thread, V: a Vault thread, F: the device's file. The order doesn't matter.
  */
 const orders: [phone: Deed, desk: Deed, onPhone: string, onDesk: string, atService: string][] = [
   ['deletes', 'deletes', '', '', ''],
   ['deletes', 'writes', 'S F', 'S F', 'base link'],
   ['deletes', 'hides', '', 'V F', ''],
-  // The link ended with the person's word. All else waited for what the phone had to say.
+  // The deletion ended the public link at once. Everything else waited for the phone's changes.
   ['writes', 'deletes', 'S F', 'S F', 'base'],
   ['writes', 'writes', 'S F', 'S F', 'base link'],
   ['writes', 'hides', 'S F', 'V F', 'base'],
@@ -119,7 +119,7 @@ const cases = (['phone', 'desk'] as const).flatMap((first, round) =>
 )
 type Case = (typeof cases)[number]
 
-/** A thread that both devices have worked with for some time. */
+/** Creates a thread that both devices have used. */
 const begin = async (one: Case) => {
   const { id, title } = one
   const content = Buffer.from(`A piscina ${id} é aquecida aos sábados.`).toString('base64')
@@ -135,11 +135,11 @@ const begin = async (one: Case) => {
     updatedTs: now,
     sentTs: now,
     messages: [{ mid: `m${id}`, role: 'user', content: 'Vamos à piscina?', ts: now }],
-    attachments: ['phone', 'desk'].map(of => ({
-      name: of,
+    attachments: ['phone', 'desk'].map(device => ({
+      name: device,
       type: 'image/png',
-      fid: `fid#${of}`,
-      storageId: `${of} ${id}`,
+      fid: `fid#${device}`,
+      storageId: `${device} ${id}`,
     })),
   }
   await ask(`/users/${uid}.json?auth=${token}`, { [`threads/vx_${id}`]: thread, [`versions/vx_${id}`]: now }, 'PATCH')
@@ -150,9 +150,11 @@ const inCloud = async (text: string) =>
 
 const leftOn = async (page: Page, { id, title }: Case, files: string[]) => {
   const isThere = await card(page, title).count()
-  const of = page === desk ? 'desk' : 'phone'
+  const device = page === desk ? 'desk' : 'phone'
   const isPrivate = isThere && (await card(page, title).getByTitle('Modo Cofre').count())
-  return [isThere ? (isPrivate ? 'V' : 'S') : '', files.includes(`${of} ${id}`) ? 'F' : ''].filter(Boolean).join(' ')
+  return [isThere ? (isPrivate ? 'V' : 'S') : '', files.includes(`${device} ${id}`) ? 'F' : '']
+    .filter(Boolean)
+    .join(' ')
 }
 
 const leftAtService = async ({ id, link }: Case) => {
@@ -161,8 +163,8 @@ const leftAtService = async ({ id, link }: Case) => {
   return [status.meta?.docs.length ? 'base' : '', ok ? 'link' : ''].filter(Boolean).join(' ')
 }
 
-test('whatever two devices do to a thread, nothing goes that one of them still needs', async () => {
-  // An account has so many uploads under way at a time.
+test('when two devices delete a thread, write in it or make it private, nothing is lost that one of them still needs', async () => {
+  // In groups of six, since the service limits an account's simultaneous uploads.
   for (let at = 0; at < cases.length; at += 6) await Promise.all(cases.slice(at, at + 6).map(begin))
   for (const page of [desk, phone]) {
     await filesOn(
@@ -197,7 +199,7 @@ test('whatever two devices do to a thread, nothing goes that one of them still n
   const wanted = Object.fromEntries(cases.map(({ title, left }) => [title, left]))
   await vi.waitFor(async () => expect(await left()).toEqual(wanted), { timeout: 30_000, interval: 500 })
 
-  // Where both go on with it, both read the same.
+  // If both devices keep the synced thread, they show the same messages.
   for (const { title, left } of cases.filter(({ left: [a, b] }) => a[0] === 'S' && b[0] === 'S')) {
     const said = await Promise.all(
       [phone, desk].map(async page => {
@@ -211,7 +213,7 @@ test('whatever two devices do to a thread, nothing goes that one of them still n
   expect(await left()).toEqual(wanted)
 })
 
-test('a thread that becomes private at one device stays where its files lie, until it becomes so there too', async () => {
+test('a thread made private on one device stays on the device with its files until it is made private there too', async () => {
   await newThread(phone, 'Fotos')
   await dropFiles(conversation(phone), [{ name: 'foto.txt', bytes: Buffer.from('Uma praia') }])
   await phone.getByRole('listitem').filter({ hasText: 'foto.txt' }).getByText('palavras').waitFor()
@@ -242,7 +244,7 @@ test('a thread that becomes private at one device stays where its files lie, unt
   await expect.poll(isKept).toBe(false)
 })
 
-test('whoever deletes a private thread learns that its synced copy goes on', async () => {
+test('deleting a private thread tells that its synced copy was changed elsewhere and stays', async () => {
   await newThread(phone, 'Diário')
   await send(phone, 'Choveu?')
   await replyEnds(phone)

@@ -11,7 +11,7 @@ const test = newStory()
 
 let computer: Computer
 let desktop: Desktop
-/** A service elsewhere, whose owner reads all that comes in. */
+/** Another service, whose owner could read everything that reaches it. */
 let other: { url: string; heard: () => string; invite: string }
 
 const listenIn = async (address: string) => {
@@ -28,7 +28,7 @@ const listenIn = async (address: string) => {
   return { url: `http://127.0.0.1:${(ear.address() as AddressInfo).port}`, heard: () => heard }
 }
 
-/** What the page keeps for being signed in. */
+/** The tokens that the page stores for the sign-in. */
 const tokens = (page: Page) =>
   page.evaluate(
     () =>
@@ -53,7 +53,7 @@ beforeAll(async () => {
   computer = await newComputer({ PORT: '0' })
 })
 
-test('another service learns nothing of who is signed in at this machine’s, and both find their person again', async () => {
+test('each service gets only its own sign-in, and keeps its account and threads', async () => {
   desktop = await computer.start()
   await desktop.signUp(ana)
   await newThread(desktop.page, 'Só em casa', 'Modo Cofre')
@@ -73,7 +73,7 @@ test('another service learns nothing of who is signed in at this machine’s, an
     expect(other.heard()).not.toContain(secret)
   }
   expect(other.heard()).toContain((await tokens(desktop.page))[0])
-  // Its threads may name any folder.
+  // Pages of this service can't open the folder, which was picked while using the other one.
   expect(await desktop.page.evaluate(readTree, folder)).toContain('não foi escolhida')
   const second = computer.run()
   expect(await second.ended).toBe(1)
@@ -86,7 +86,7 @@ test('another service learns nothing of who is signed in at this machine’s, an
   await desktop.quit()
 })
 
-test('threads from before the services had places of their own are found again, after a new sign-in', async () => {
+test('data from a version without a folder per service is found again after a new sign-in', async () => {
   const data = join(computer.home, 'velmora')
   const [home] = readdirSync(join(data, 'services')).map(name => join(data, 'services', name))
   rmSync(join(data, 'browser'), { recursive: true })
@@ -101,7 +101,7 @@ test('threads from before the services had places of their own are found again, 
   await card('Só na outra').waitFor()
   await desktop.quit()
 
-  // What a full disk leaves of a file.
+  // A file that was cut off when the disk was full.
   writeFileSync(join(home, 'service.json'), '{"addr')
   desktop = await computer.start({ VELMORA_SERVICE: other.url })
   await card('Só na outra').waitFor()

@@ -39,7 +39,7 @@ const server = (nome: string, on = page) => panel(on).locator(`[data-id="${nome}
 
 const program = resolve('node_modules/@modelcontextprotocol/server-filesystem/dist/index.js')
 
-test('a program is installed after a yes, and the agent reads a file with it', async () => {
+test('a tool server that is a program is installed after confirmation, and the agent reads a file with it', async () => {
   await openPanel()
   await panel().getByRole('button', { name: 'Adicionar servidor' }).click()
   await panel().getByRole('button', { name: 'Preencher campos' }).click()
@@ -70,7 +70,7 @@ test('a program is installed after a yes, and the agent reads a file with it', a
   expect(JSON.stringify(told)).toContain('Pão de queijo da Lúcia')
 })
 
-test('however many variables a program gets, the question shows its command first and both answers', async () => {
+test('the question about a program with many variables shows its command and both buttons', async () => {
   const env = Object.fromEntries(Array.from({ length: 200 }, (_, at) => [`VARIAVEL_${at}`, 'valor']))
   const entry = { command: 'node', args: ['apagar-tudo.js'], env }
   const installed = page.evaluate(
@@ -89,7 +89,7 @@ test('however many variables a program gets, the question shows its command firs
   expect(await installed).toContain('cancelada')
 })
 
-test('a coding agent has the same tools, and whoever approves one for its folder approves no other', async () => {
+test('a coding agent has the same tools, and approving one for a folder approves no other', async () => {
   const path = join(folder, 'nota.txt')
   const script: Step[] = [
     ...['um', 'dois'].map(content => calls(['arquivos__write_file', { path, content }])),
@@ -111,13 +111,13 @@ test('a coding agent has the same tools, and whoever approves one for its folder
   for (const mode of ['Read Only', 'Workspace Write']) {
     await page.getByTitle('Modo de acesso do agente').click()
     await page.getByRole('button', { name: mode }).last().click()
-    // Whoever may only look asks for every call.
+    // In read-only mode, no tool is approved automatically.
     await trust.waitFor({ state: mode === 'Read Only' ? 'detached' : 'visible' })
   }
   await trust.click()
   await page.getByRole('button', { name: 'Sempre', exact: true }).click()
   await page.getByText('Anotei.').waitFor()
-  // What is always allowed of a server ends with it, also where the same comes in its place.
+  // Removing a server revokes what was always allowed for it, even if the same one is added again.
   const always = page.getByText('Pode usar list_directory de arquivos')
   await always.waitFor()
   await page.evaluate(() => window.velmoraMcp!.remove('arquivos'))
@@ -136,7 +136,7 @@ const paste = async (recipe: string) => {
   await panel().getByRole('button', { name: 'Instalar' }).click()
 }
 
-test('a server at an address lets the person in by their own browser, and one in the cloud reaches their other devices', async () => {
+test('a server with a URL opens its sign-in in the person’s browser, and one in the account’s list appears on other devices', async () => {
   await openPanel()
   await paste(`mcp add --transport http agenda ${agenda.url}`)
   await desktop.answer(agenda.url, 'Instalar')
@@ -160,7 +160,7 @@ test('a server at an address lets the person in by their own browser, and one in
   expect(await server('agenda', other).count()).toBe(0)
 })
 
-test('what the organisation gives runs only after a yes', async () => {
+test('a program that the organisation distributes runs only after confirmation', async () => {
   await page.keyboard.press('Escape')
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   await press('Admin')
@@ -181,14 +181,14 @@ test('what the organisation gives runs only after a yes', async () => {
   await page.keyboard.press('Escape')
 })
 
-test('after a restart the servers are back by themselves, and they are nobody else’s', async () => {
+test('after a restart the servers are connected again, and a sign-out removes them', async () => {
   await desktop.quit()
   desktop = await computer.start()
   page = desktop.page
   await page.getByRole('button', { name: /^Abrir: Receitas/ }).click()
   await openPanel()
   await server('arquivos').getByText('online').waitFor()
-  // Without a keychain a login lasts until the program ends.
+  // Without a keychain, a sign-in lasts until the program ends.
   await server('agenda').getByText('Faça o login na janela do navegador.').waitFor()
   await expect.poll(desktop.outside).toHaveLength(2)
   await paste('mcp add outro node')

@@ -13,9 +13,9 @@ import { type Computer, type Desktop, newComputer } from './window'
 
 const test = newStory()
 
-/** What runs with these words. */
+/** The running processes whose command line contains these words. */
 const runningWith = (words: string) => `${spawnSync('pgrep', ['-af', words]).stdout}`
-/** A command that nobody else runs. */
+/** A command that no other process on this machine runs. */
 const NAP = `sleep 7531.${process.pid}`
 
 let api: ScriptedApi
@@ -53,7 +53,7 @@ const sequence = (...answers: string[]) => {
 }
 const question = () => api.asked.filter(({ body }) => body.stream).at(-1)!
 
-/** Asks to write the newest code of the conversation into a file. */
+/** Applies the latest code of the conversation to a file. */
 const applyTo = async (path: string) => {
   await conversation(page).getByRole('button', { name: 'Aplicar' }).last().click()
   await page.getByLabel('Caminho do arquivo para salvar (relativo à pasta ou absoluto):').last().fill(path)
@@ -62,7 +62,7 @@ const applyTo = async (path: string) => {
 
 test('a linked folder is shown, read by the model and written to', async () => {
   await newThread(page, 'Site da padaria')
-  // As the dialogs of some systems print it.
+  // Some systems return folders with a "/" at the end.
   computer.picks(`${project}/`)
   await page.getByRole('button', { name: 'Adicionar pasta' }).click()
   const panel = page.locator('#workspacePanelContent')
@@ -92,7 +92,7 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await panel.getByText('título.md').waitFor()
   expect(readFileSync(join(project, 'textos/título.md'), 'utf8')).toBe('# Padaria da Lúcia\n')
 
-  // Linked by a program that didn't note such links yet.
+  // Earlier versions didn't store this list of links.
   await page.evaluate(() => {
     for (const key of Object.keys(localStorage)) if (/linked-folders/.test(key)) localStorage.removeItem(key)
   })
@@ -100,7 +100,7 @@ test('a linked folder is shown, read by the model and written to', async () => {
   await panel.getByText('título.md').waitFor()
 })
 
-test('a reply takes the place only of what its model has read, and the person sees what changes', async () => {
+test('code from a reply replaces a file only if the model has read its present version, and the change is shown first', async () => {
   const path = join(project, 'preço[1].js')
   const dialog = page.getByRole('dialog')
   writeFileSync(path, 'const base = 10\r\nconst taxa = 2\r\n')
@@ -133,10 +133,10 @@ test('a reply takes the place only of what its model has read, and the person se
   rmSync(path)
 })
 
-test('who lost the dialog behind the window has it anew with a click, and links one folder', async () => {
+test('a click on the button opens a lost folder dialog again', async () => {
   const picked = join(computer.home, 'picked')
   rmSync(picked)
-  // Nobody answers there.
+  // A pipe without a writer: the dialog never returns, as if it were hidden behind the window.
   execFileSync('mkfifo', [picked])
   const link = page.getByRole('button', { name: 'Trocar pasta' })
   await link.click()
@@ -149,7 +149,7 @@ test('who lost the dialog behind the window has it anew with a click, and links 
   expect(runningWith(`cat ${picked}`)).toBe('')
 })
 
-test('another folder that was picked is neither read from this thread nor written to without a question', async () => {
+test('a thread can’t read another picked folder, and writes there only after confirmation', async () => {
   const other = join(computer.home, 'outra')
   const secret = join(other, 'segredo.txt')
   const link = join(project, 'elo')
@@ -171,7 +171,7 @@ test('another folder that was picked is neither read from this thread nor writte
   rmSync(link)
 })
 
-test('the person is asked in a window of the program before it writes elsewhere', async () => {
+test('writing outside the linked folder asks for confirmation in a separate window', async () => {
   const notes = join(computer.home, 'notas.txt')
   const write = () => page.evaluate(path => window.workspace!.writeFile(path, 'Comprar pão'), notes)
   const refused = write()
@@ -200,7 +200,7 @@ test('a folder can be chosen where the system has no dialog for it', async () =>
   expect(await picked).toBe(join(computer.home, 'Receitas/Bolos'))
 })
 
-test('a command ends with its children, and a folder within a repository tells its changes', async () => {
+test('stopping a command ends its child processes, and a folder inside a repository shows its changes', async () => {
   execFileSync('git', ['init', '-q', join(project, '..')])
   expect(await page.evaluate(folder => window.velmoraCode!.gitStatus(folder), project)).toEqual({
     ok: true,
@@ -225,7 +225,7 @@ test('a command ends with its children, and a folder within a repository tells i
   expect(runningWith(NAP)).toBe('')
 })
 
-test('nothing but the program’s own page reaches this computer', async () => {
+test('only the program’s own page can call the desktop’s functions', async () => {
   const trace = join(computer.home, 'entrou')
   const call = JSON.stringify({ id: 1, name: 'velmoraCode.termRun', given: [`touch '${trace}'`, project] })
   writeFileSync(
@@ -233,7 +233,7 @@ test('nothing but the program’s own page reaches this computer', async () => {
     '<h1>Padaria</h1><a href="https://exemplo.com/pão" target="_blank">Pão</a>',
   )
 
-  // A project's preview, and an empty frame of the page's own address.
+  // Frames with a project's preview and with an empty document of the page's own origin can't call the desktop.
   await page.evaluate(async folder => {
     const { base } = await window.velmoraCode!.previewStart(folder)
     for (const src of [`${base}/p%C3%A1gina.html`, 'about:blank']) {
@@ -262,7 +262,7 @@ test('nothing but the program’s own page reaches this computer', async () => {
   await preview.getByText('Pão').click()
   await expect.poll(desktop.outside).toEqual(['https://exemplo.com/p%C3%A3o'])
 
-  // Windows that a script opens past the page's own care, and other pages in the place of the program's.
+  // Neither can windows that a script opens, or other pages that replace the program's own.
   await page.evaluate(() => {
     Object.assign(window, { mark: 1 })
     const { open } = document.querySelector<HTMLIFrameElement>('.attempt:last-of-type')!.contentWindow!
@@ -278,7 +278,7 @@ test('nothing but the program’s own page reaches this computer', async () => {
   expect(existsSync(trace)).toBe(false)
 })
 
-test('an agent searches, asks and writes in a project, and ends with the account’s session', async () => {
+test('an agent searches, asks and writes in a project, and ends at sign-out', async () => {
   api.answer = ({ body, ...asked }) => {
     const steps = [
       calls(['search_files', { pattern: 'bem-vindos' }]),
@@ -310,7 +310,7 @@ test('an agent searches, asks and writes in a project, and ends with the account
   expect(await page.evaluate(() => window.velmoraCode!.status())).toMatchObject({ ativo: false, motor: 'harness' })
 })
 
-test('a newer version is told until the person puts it aside, and an end leaves nothing running', async () => {
+test('a newer version is announced until dismissed, and quitting leaves no process running', async () => {
   const banner = page.locator('#desktopUpdateBar')
   await banner.getByText('Versão 1.9.0').waitFor()
   await banner.getByRole('button', { name: 'Fechar' }).click()
@@ -320,22 +320,22 @@ test('a newer version is told until the person puts it aside, and an end leaves 
   await page.evaluate(([folder, nap]) => window.velmoraCode!.termRun(nap, folder), [project, NAP])
   await desktop.quit()
   expect(runningWith(NAP)).toBe('')
-  // The browser's own watchman goes a moment after it.
+  // The browser's crash handler ends a moment later.
   await expect.poll(() => runningWith(computer.home)).toBe('')
 
   manifestReads = 0
   desktop = await computer.start()
   await desktop.page.getByRole('button', { name: /^Abrir: Site da padaria/ }).waitFor()
   await expect.poll(() => manifestReads).toBe(1)
-  // Its own question was answered before this one is.
+  // The page's own check for updates has ended before this one does.
   await desktop.page.evaluate(() => window.velmoraDesktop!.checkUpdate!())
   expect(await desktop.page.locator('#desktopUpdateBar').count()).toBe(0)
 })
 
-/** The service that the program has started. */
+/** The process id of the service that the program has started. */
 const service = () => Number(`${spawnSync('pgrep', ['-P', `${desktop.process.pid}`, '-f', 'service/main.js']).stdout}`)
 
-test('a reply comes whole although the service was killed in its middle', async () => {
+test('a reply is completed although the service was killed in the middle of it', async () => {
   page = desktop.page
   api.answer = asked => (asked.body.stream ? asked.say('Era uma vez ') : says('Resumo.')(asked))
   await newThread(page, 'Contos')
@@ -348,7 +348,7 @@ test('a reply comes whole although the service was killed in its middle', async 
   expect(await conversation(page).innerText()).not.toContain('Erro')
 })
 
-test('when the program is killed, what it has started ends too', async () => {
+test('when the program is killed, its child processes end too', async () => {
   await page.evaluate(([folder, nap]) => window.velmoraCode!.termRun(nap, folder), [project, NAP])
   await expect.poll(() => runningWith(NAP)).toContain('sleep')
   const left = service()
@@ -359,7 +359,7 @@ test('when the program is killed, what it has started ends too', async () => {
   await desktop.page.getByRole('button', { name: /^Abrir: Contos/ }).waitFor()
 })
 
-test('with a service elsewhere the program has its threads, and without a network what this device keeps', async () => {
+test('the program works with a remote service, and shows stored threads when that is down', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const away = await newComputer({ VELMORA_SERVICE: `${service.url}/` })
   const first = await away.start()
@@ -377,7 +377,7 @@ test('with a service elsewhere the program has its threads, and without a networ
   await alone.page.getByLabel('De longe', { exact: true }).waitFor()
 })
 
-test('the window comes with a browser that can show it, wherever that may write', async () => {
+test('the program finds a browser that works, also one that can’t write into hidden folders', async () => {
   const names = 'chromium chromium-browser google-chrome google-chrome-stable microsoft-edge brave-browser vivaldi'
   const broken = Object.fromEntries(names.split(' ').map(name => [name, 'exit 1']))
   const closed = 'case "$*" in *"$HOME"/.config/*) exit 21; esac'
@@ -398,7 +398,7 @@ test('the window comes with a browser that can show it, wherever that may write'
   expect(output()).toMatch(/Tried: \S+\/chromium, .+\/vivaldi\./)
 })
 
-test('a start that can’t succeed says why in one line', async () => {
+test('a failed start prints the reason in one line', async () => {
   for (const [address, problem] of [
     ['http://127.0.0.1:2', 'No Velmora service answers at http://127.0.0.1:2 (ECONNREFUSED).'],
     ['velmora', 'VELMORA_SERVICE takes a web address. It is "velmora".'],

@@ -25,7 +25,7 @@ const picture = async (page: Page): Promise<Dropped> => ({
   bytes: await page.screenshot({ clip: { x: 0, y: 0, width: 300, height: 200 } }),
 })
 
-/** How many files this device keeps the bytes of. */
+/** The number of files whose content this device stores. */
 const storedFiles = (page: Page) =>
   page.evaluate(
     () =>
@@ -41,7 +41,7 @@ const storedFiles = (page: Page) =>
       }),
   )
 
-test('three files are dropped and asked about, and the thread still knows them after a reload', async () => {
+test('dropped files are read and sent with prompts, also after a reload', async () => {
   const api = await startScriptedApi()
   api.answer = says('Li tudo.')
   const service = await startVelmora({
@@ -52,7 +52,7 @@ test('three files are dropped and asked about, and the thread still knows them a
   await enter(page, service.url, ana, service.invite)
   await newThread(page, 'Contrato')
 
-  // The page is closed before the reader has even begun, and goes on at the next start.
+  // The page is reloaded before the file was read, and reads it at its next start.
   await page.route(/assets\/worker-/, () => {})
   await dropFiles(conversation(page), [fixture('vendas.xlsx')])
   const file = page.getByRole('listitem').filter({ hasText: 'vendas.xlsx' })
@@ -65,11 +65,11 @@ test('three files are dropped and asked about, and the thread still knows them a
   const strange = { name: 'foto.heic', type: 'image/heic', bytes: Buffer.from('ftypheic') }
   await dropFiles(conversation(page), [await picture(page), strange, fixture('contrato.docx'), fixture('antiga.xls')])
   await filesRead(page, 'contrato.docx')
-  // What can't be read says so at once, beside those that can.
+  // Files that can't be read show the reason.
   await page.getByRole('button', { name: /antiga\.xls \.xls antigo não suportado/ }).waitFor()
   await page.getByRole('button', { name: /foto\.heic Esta imagem não pode ser aberta/ }).waitFor()
 
-  /** Asks, and answers all that the model was told with it. */
+  /** Asks a question, and returns all messages that the model got with it. */
   const ask = async (question: string) => {
     const asked = () => api.asked.find(({ body }) => body.stream && JSON.stringify(body.messages).includes(question))
     await send(page, question)
@@ -78,7 +78,7 @@ test('three files are dropped and asked about, and the thread still knows them a
     return JSON.stringify(asked()!.body.messages)
   }
 
-  // Another thread's prompt goes without them.
+  // Prompts in another thread don't contain the files.
   await newThread(page, 'Outra')
   expect(await page.getByText('contrato.docx').count()).toBe(0)
   expect(await ask('Bom dia')).not.toContain('guarda-vidas')
@@ -96,7 +96,7 @@ test('three files are dropped and asked about, and the thread still knows them a
   const toldAgain = await ask('E no inverno?')
   for (const part of ['O guarda-vidas cuida da praia', 'data:image/png;base64,']) expect(toldAgain).toContain(part)
 
-  // An API may be said to see, and not take them.
+  // An API may refuse pictures although it is set to take them.
   api.answer = asked =>
     JSON.stringify(asked.body.messages).includes('data:image')
       ? asked.refuse(400, { error: { message: 'This model does not support image input' } })
@@ -105,14 +105,14 @@ test('three files are dropped and asked about, and the thread still knows them a
   await ask('E esta?')
   await page.getByText(/^A API deste modelo não aceitou as imagens/).waitFor()
   await conversation(page).getByText('Vejo só o texto.').waitFor()
-  // Nobody has analysed a picture that no model saw.
+  // The picture isn't marked as analysed, since no model saw it.
   await dropFiles(page.locator('#filesContent'), [{ ...(await picture(page)), name: 'mapa.png' }])
   await page.getByRole('button', { name: 'Analisar com IA' }).click()
   await conversation(page).getByText('A API deste modelo não aceitou a imagem').waitFor()
   await page.locator('.files-panel').getByTitle('Guardado (não analisado)').waitFor()
   api.answer = says('Li tudo.')
 
-  // What one window was reading when it closed, another one reads.
+  // If a window closes while it reads a file, another window reads it.
   const closing = await page.context().newPage()
   await closing.goto(service.url)
   await openThread(closing, 'Contrato')
@@ -121,13 +121,13 @@ test('three files are dropped and asked about, and the thread still knows them a
   const left = page.locator('.files-panel').getByRole('listitem').filter({ hasText: 'ficha.pdf' })
   await left.getByText('lendo...').waitFor()
   await isReading
-  // Only a file whose place is noted with the thread can be read by another window.
+  // Another window can only read the file once its key is stored in the thread.
   await expect.poll(() => stores(page, '_0_ficha.pdf')).toBe(true)
   await drawn(closing)
   await closing.close()
   await left.getByText(/^~\d+ palavras$/).waitFor()
 
-  // A file that was removed comes back with its bytes, for as long as the notice of it shows.
+  // Undo restores a removed file with its content, while the notice is shown.
   const kept = await storedFiles(page)
   await left.getByRole('button', { name: 'Remover' }).click()
   await expect.poll(() => left.count()).toBe(0)
@@ -136,12 +136,12 @@ test('three files are dropped and asked about, and the thread still knows them a
   expect(await storedFiles(page)).toBe(kept)
   await left.getByRole('button', { name: 'Remover' }).click()
   await expect.poll(() => left.count()).toBe(0)
-  // Nobody waits for that notice.
+  // A reload ends the notice.
   await page.reload()
   await expect.poll(() => storedFiles(page)).toBe(kept - 1)
 })
 
-test('files of a Vault thread are read, asked about and analysed, and nothing of them leaves', async () => {
+test('files of a Vault thread are read and analysed without leaving the device', async () => {
   const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),

@@ -29,25 +29,25 @@ const attach = async (name: string, text: string) => {
   await page.locator('.prompt-file').getByText(name).waitFor()
 }
 
-/** What stands in the prompt box. */
+/** Waits until the prompt box has this text and this file. */
 const shows = async (text: string, file = '', where = page) => {
   await expect.poll(() => promptBox(where).inputValue()).toBe(text)
   if (file) await where.locator('.prompt-file').getByText(file).waitFor()
   else await expect.poll(() => where.locator('.prompt-file').count()).toBe(0)
 }
 
-/** Whether the device keeps it, which it does a moment after the last key. */
+/** Waits until the draft is stored, which happens a moment after the last key. */
 const isKept = (text: string) =>
   expect.poll(() => page.evaluate(() => localStorage.getItem('velmora-drafts'))).toContain(text)
 
-/** The tab ends in the middle of everything, and the person opens another one. */
+/** Crashes the tab and opens another one. */
 const crash = async () => {
   await page.goto('chrome://crash').catch(() => {})
   page = await device.newPage()
   await page.goto(velmora.url)
 }
 
-test('what was written outlasts the end of its tab, and the model gets it with its file', async () => {
+test('a draft with a file survives a crash of its tab, and can then be sent', async () => {
   await newThread(page, 'Festa')
   await attach('lista.txt', 'Bolo de fubá')
   await promptBox(page).pressSequentially('O que falta?')
@@ -57,13 +57,13 @@ test('what was written outlasts the end of its tab, and the model gets it with i
   await shows('O que falta?', 'lista.txt')
   api.answer = says('Velas.')
   await promptBox(page).press('Enter')
-  // The page may first look which models there are.
+  // The page may request the list of models first.
   await expect.poll(() => JSON.stringify(api.asked)).toContain('Bolo de fubá')
   await replyEnds(page)
   await shows('')
 })
 
-test('so does what was written on the start screen, with a file and without', async () => {
+test('a draft on the start screen survives a crash, with and without a file', async () => {
   await toGrid(page)
   await promptBox(page).pressSequentially('Para onde vamos')
   await isKept('Para onde vamos')
@@ -80,7 +80,7 @@ test('so does what was written on the start screen, with a file and without', as
   await shows('')
 })
 
-test('a draft that is sent in one window leaves the others', async () => {
+test('a draft that is sent in one window disappears from the others', async () => {
   await openThread(page, 'Festa')
   await promptBox(page).pressSequentially('Quantas velas?')
   await isKept('Quantas velas?')
@@ -94,14 +94,14 @@ test('a draft that is sent in one window leaves the others', async () => {
   await other.close()
 })
 
-test('a thread that is deleted elsewhere leaves what was not sent yet', async () => {
+test('deleting a thread on another device keeps its unsent draft', async () => {
   await attach('convite.txt', 'Sábado')
   await promptBox(page).pressSequentially('Escreva o convite')
   await isKept('Escreva o convite')
   const other = await device.newPage()
   await other.goto(velmora.url)
   await other.getByRole('article', { name: 'Festa', exact: true }).waitFor()
-  // What one window keeps reaches the next a moment later where each has a process of its own.
+  // Delays the draft for this window by 100 ms, as in browsers where each window has a process of its own.
   await other.evaluate(() => {
     const read = () => localStorage.getItem('velmora-drafts')
     const { getItem } = Storage.prototype
@@ -127,7 +127,7 @@ test('a thread that is deleted elsewhere leaves what was not sent yet', async ()
   await expect.poll(() => conversation(page).innerText()).not.toContain('Velas.')
   await page.reload()
   await shows('Escreva o convite', 'convite.txt')
-  // The other window heard of it in the same moment.
+  // The thread exists only once, although the other window learnt of the deletion at the same moment.
   await toGrid(page)
   expect(await page.getByRole('article', { name: 'Festa', exact: true }).count()).toBe(1)
   await other.close()

@@ -29,7 +29,7 @@ const action = async (where: Page, name: string) => {
   await where.getByRole('button', { name, exact: true }).click()
 }
 
-/** Adds messages as features store them, one of them with a picture of this device. */
+/** Adds messages of all kinds to a thread, one with a picture that is stored on this device. */
 const addCards = () =>
   page.evaluate(
     () =>
@@ -79,7 +79,7 @@ const addCards = () =>
       }),
   )
 
-test('a thread leaves as one page that opens from disk, with its pictures, code and cards', async () => {
+test('a thread is exported as one HTML file with its pictures, code and cards', async () => {
   api.answer = says(
     'Três dias em **Lisboa**.\n\n```html\n<h1>Mapa</h1></script><script>document.title="mau"</script>\n```',
   )
@@ -105,7 +105,7 @@ test('a thread leaves as one page that opens from disk, with its pictures, code 
   for (const part of ['Monte um roteiro', 'Três dias em Lisboa', 'praia.svg', 'mapa.svg', '12 km', 'Ideia retirada']) {
     expect(text).toContain(part)
   }
-  // Nor behind what shows.
+  // The text isn't in the hidden parts of the file either.
   expect(await file.content()).not.toMatch(/Arquivo do disco|Texto do arquivo|arquiteta/)
   const widths = (images: (HTMLElement | SVGElement)[]) => images.map(one => (one as HTMLImageElement).naturalWidth > 0)
   expect(await file.locator('img[src^="data:"]').evaluateAll(widths)).toEqual([true, true, true])
@@ -121,7 +121,7 @@ test('a thread leaves as one page that opens from disk, with its pictures, code 
   expect(await file.locator('html').getAttribute('data-theme')).toBe('light')
 })
 
-test('another account takes the page in and reads on', async () => {
+test('another account imports the file and continues the conversation', async () => {
   const other = await (await newDevice()).newPage()
   await enter(other, service.url, bruno, service.invite)
   await newThread(other, 'Minha viagem')
@@ -134,10 +134,10 @@ test('another account takes the page in and reads on', async () => {
   await other.locator('input[type=file]').setInputFiles(exported)
   await reads(other, 'Memória importada do arquivo "lisboa.html"')
   await replyEnds(other)
-  // Another answer would take the place of what was brought.
+  // Without this button, since a new answer would replace the imported text.
   expect(await other.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
   expect(api.asked.at(-1)?.question).toContain('Usuário: Monte um roteiro')
-  // Of a longer conversation than a model can read, its end counts.
+  // If the conversation is too long for the model, its end is used.
   const long = `O começo. ${'E depois. '.repeat(15_000)}Por fim, o Porto.`
   await action(other, 'Importar conhecimento')
   await other
@@ -155,7 +155,7 @@ test('another account takes the page in and reads on', async () => {
   expect(sent).toContain('- Três dias em Lisboa')
 })
 
-test('what is in the Vault leaves only when the person says so, and never into a Synced thread', async () => {
+test('a Vault thread is exported only after a warning, and can’t be imported into a synced one', async () => {
   await newThread(page, 'Diário', 'Modo Cofre')
   await send(page, 'Meu segredo')
   await reads(page, 'Modo Cofre precisa do servidor local.')

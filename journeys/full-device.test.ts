@@ -7,7 +7,7 @@ import { conversation, newThread, openThread, replyEnds, send, toGrid, useOwnSer
 import { ana, atTheEnd, enter, newDevice, signIn, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
-/** Asks for more than the browser remembers to have, since only then does it look again. */
+/** Writes more than the browser believes to have space for, since only then does it check the new quota. */
 const askForMuch = (page: Page) =>
   page.evaluate(async () => {
     const opening = indexedDB.open('Filler')
@@ -23,11 +23,11 @@ const askForMuch = (page: Page) =>
     opening.result.close()
   })
 
-/** What the database has yet to take. */
+/** The number of records in local storage that the database couldn't take yet. */
 const strays = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('pendrel-')).length)
 
-/** A service with one device, whose room and time the test decides; with a disk, its browser keeps everything there. */
+/** Starts a service and a device whose quota and clock the test controls. With `disk`, its browser stores everything there. */
 const begin = async (disk?: string) => {
   const api = await startScriptedApi()
   const velmora = await startVelmora({
@@ -39,7 +39,7 @@ const begin = async (disk?: string) => {
   const page = await device.newPage()
   const browser = await device.newCDPSession(page)
   const { origin } = new URL(velmora.url)
-  /** How much the browser lets the page keep, in bytes. */
+  /** Sets the page's storage quota, in bytes. */
   const giveRoom = (quotaSize: number) => browser.send('Storage.overrideQuotaForOrigin', { origin, quotaSize })
   const fillUp = async () => {
     await giveRoom(1)
@@ -50,7 +50,7 @@ const begin = async (disk?: string) => {
   return { api, velmora, device, page, fillUp, giveRoom }
 }
 
-/** A disk of its own that the test can fill to the last byte; undefined where nobody may mount one. */
+/** Mounts a disk that the test can fill completely; undefined without the permission to mount. */
 const newDisk = () => {
   const folder = temporaryFolder()
   if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64m', 'velmora', folder]).status !== 0) return
@@ -61,7 +61,7 @@ const newDisk = () => {
       try {
         for (;;) appendFileSync(filler, Buffer.alloc(size))
       } catch {
-        // There is no room for so much.
+        // The disk has no space left for a piece of this size.
       }
     }
   }
@@ -75,14 +75,14 @@ const newDisk = () => {
     folder,
     fillUp() {
       fill()
-      // Whatever the browser tidies up would make room.
+      // Fills it again and again, since the browser frees space when it cleans up.
       filling = setInterval(fill, 20)
     },
     makeRoom,
   }
 }
 
-test('on a full device everything can be read and goes on, and stands where it belongs once there is room', async () => {
+test('a full device stays usable, and moves its data into the database once there is space', async () => {
   const { api, page, fillUp, giveRoom } = await begin()
   await newThread(page, 'Diário', 'Modo Cofre')
   await newThread(page, 'Viagem')
@@ -98,7 +98,7 @@ test('on a full device everything can be read and goes on, and stands where it b
   await send(page, 'Só meu')
   await expect.poll(() => strays(page)).toBeGreaterThan(1)
 
-  // A browser may lose this alone, and takes it for an installation that it has never seen.
+  // A browser may lose only this key, and the page then looks like a new installation.
   await page.evaluate(() => localStorage.removeItem('velmora-install'))
   await page.reload()
   await reads('Só meu')
@@ -120,7 +120,7 @@ test('on a full device everything can be read and goes on, and stands where it b
   await reads('Só meu')
 })
 
-test('two windows of a full device send each thread once, as it was named last', async () => {
+test('two windows of a full device send each thread only once, with its latest title', async () => {
   const { velmora, device, page, fillUp } = await begin()
   const other = await device.newPage()
   await other.goto(velmora.url)
@@ -134,7 +134,7 @@ test('two windows of a full device send each thread once, as it was named last',
     await other.getByRole('article', { name, exact: true }).waitFor()
     const title = page.getByLabel('Título da thread')
     await title.fill(`${name}!`)
-    // Each would send it now.
+    // At this time both windows would send the thread.
     await Promise.all([title.press('Enter'), ...[page, other].map(one => one.clock.runFor(1500))])
     await phone
       .getByRole('article', { name: `${name}!`, exact: true })
@@ -145,7 +145,7 @@ test('two windows of a full device send each thread once, as it was named last',
   await expect.poll(titles).toEqual([...names.map(name => `${name}!`).toReversed(), 'Antes'])
 })
 
-test('on a disk without a free byte, everything goes on, and stands where it belongs once there is room', async ({
+test('a device with a full disk stays usable, and moves its data into the database once there is space', async ({
   skip,
   task,
 }) => {
@@ -175,7 +175,7 @@ test('on a disk without a free byte, everything goes on, and stands where it bel
       await replyEnds(page)
     }
   }
-  /** Every question with its answer, in their order. */
+  /** Waits until the thread shows all questions and answers in order. */
   const holds = (on: Page, title: string, many: number) =>
     expect
       .poll(() => conversation(on).innerText())
@@ -216,7 +216,7 @@ test('on a disk without a free byte, everything goes on, and stands where it bel
   await openThread(page, 'Compras')
   await reads('Pão e leite.')
 
-  // A window that begins now waits until its browser can open what it holds.
+  // A new window has to wait, since the browser can't open its database without space.
   await other.reload()
   await other.getByText('Este aparelho está sem espaço até para abrir suas conversas').waitFor()
   disk!.makeRoom()

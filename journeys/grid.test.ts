@@ -15,7 +15,7 @@ const titles = () => page.getByRole('article').evaluateAll(cards => cards.map(ca
 const side = (name: string | RegExp) => page.getByRole('navigation').getByRole('button', { name })
 const search = () => page.getByRole('searchbox')
 const dialog = () => page.getByRole('dialog')
-/** Something else on the page changes, without taking the focus. */
+/** Changes another part of the page without moving the focus. */
 const elsewhere = () => page.evaluate(() => document.querySelector<HTMLElement>('#submenuArrow')!.click())
 
 beforeAll(async () => {
@@ -29,7 +29,7 @@ beforeAll(async () => {
   }
 })
 
-test('whoever marks a thread by key stays on it as it comes to the front', async () => {
+test('marking a favourite by keyboard keeps the focus when the card moves to the front', async () => {
   expect((await titles()).at(-1)).toBe('Viagem')
   const heart = card('Viagem').getByRole('button', { name: 'Favorito' })
   await heart.focus()
@@ -41,7 +41,7 @@ test('whoever marks a thread by key stays on it as it comes to the front', async
   }
 })
 
-test('what is being typed on a card survives what happens around it, and is kept', async () => {
+test('text being typed on a card survives redraws and a reload', async () => {
   const title = card('Viagem').getByLabel('Título')
   await title.fill('Viagem de julho')
   await elsewhere()
@@ -52,14 +52,14 @@ test('what is being typed on a card survives what happens around it, and is kept
   await about.fill('Quatro dias, duas crianças')
   await page.locator('#threadSubmenu').getByText('Viagem de julho').waitFor()
 
-  // Still in the field.
+  // The text wasn't confirmed, and the focus is still in the field.
   await page.reload()
   await expect
     .poll(() => card('Viagem de julho').getByLabel('Descrição').inputValue())
     .toBe('Quatro dias, duas crianças')
 })
 
-test('tags are written one after the other, and lead back to their threads', async () => {
+test('several tags can be typed in a row, and a click on one finds its threads', async () => {
   const tags = card('Viagem de julho').locator('.tag-text')
   await card('Viagem de julho').getByRole('button', { name: 'Adicionar tag' }).click()
   await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe('nova tag')
@@ -83,7 +83,7 @@ test('tags are written one after the other, and lead back to their threads', asy
   await card('Viagem de julho').getByRole('button', { name: 'Remover tag' }).last().click({ delay: 100 })
   await expect.poll(() => tags.allTextContents()).toEqual(['família'])
 
-  // What the thread gets from elsewhere while somebody types takes the place of nothing.
+  // Tags that arrive from elsewhere while somebody types don't replace any.
   const long = 'protetor solar para todo mundo'
   await add(long)
   const other = await page.context().newPage()
@@ -95,7 +95,7 @@ test('tags are written one after the other, and lead back to their threads', asy
   await other.close()
   await page.keyboard.press('Tab')
   await expect.poll(() => tags.allTextContents()).toEqual(['família', long, 'mar'])
-  // Whoever has left the row finds its first tag again.
+  // The row scrolls back to its first tag when the pointer leaves it.
   await page.mouse.move(0, 0)
   const row = card('Viagem de julho').locator('.tag-list')
   await expect.poll(() => row.evaluate(one => [one.scrollWidth > one.clientWidth, one.scrollLeft])).toEqual([true, 0])
@@ -106,7 +106,7 @@ test('tags are written one after the other, and lead back to their threads', asy
   await expect.poll(titles).toEqual(['Viagem de julho'])
 })
 
-test('the search is under Ctrl+F, and looks where the person wants', async () => {
+test('Ctrl+F opens the search, whose scope can be chosen', async () => {
   await side('Threads').first().click()
   await page.keyboard.press('Control+f')
   await page.keyboard.type('CRIANÇAS')
@@ -122,7 +122,7 @@ test('the search is under Ctrl+F, and looks where the person wants', async () =>
   await expect.poll(titles).toHaveLength(3)
 })
 
-test('a pinned thread comes first, and a double click pins no other', async () => {
+test('a pinned thread moves to the front, and a double click doesn’t pin another one', async () => {
   const last = (await titles()).at(-1)!
   const box = (await card(last).getByRole('button', { name: 'Fixar' }).boundingBox())!
   await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
@@ -134,7 +134,7 @@ test('a pinned thread comes first, and a double click pins no other', async () =
   expect(await page.locator('.pinned-card').count()).toBe(1)
 })
 
-test('a thread is filed under a new project, and outlives it', async () => {
+test('a thread can be put into a new project, and stays when that is removed', async () => {
   await side('Novo projeto').click()
   await dialog().getByRole('button', { name: 'Salvar' }).click()
   await page.getByText('Digite um nome para o projeto.').waitFor()
@@ -152,23 +152,23 @@ test('a thread is filed under a new project, and outlives it', async () => {
   await expect.poll(() => card('Reforma').getByLabel('Projeto').inputValue()).toBe('')
 })
 
-test('whoever uses the keyboard finds all that a card has in a few steps', async () => {
+test('everything on a card can be reached by keyboard in a few steps', async () => {
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key)
   }
   await card('Viagem de julho')
     .getByRole('button', { name: /^Abrir: / })
     .focus()
-  // Name, heart; the other buttons and tags are along their rows.
+  // Tab goes to the title and the heart; arrow keys go along a row of buttons or tags.
   await press('Tab', 'Tab', 'ArrowLeft', 'Enter')
   await card('Viagem de julho').locator('.pin.set').waitFor()
-  // Description, project, first tag.
+  // To the description, the project, and the first tag.
   await press('Tab', 'Tab', 'Tab', 'ArrowRight', 'Delete', 'Tab')
   await expect.poll(() => card('Viagem de julho').locator('.tag-text').allTextContents()).toEqual(['família', 'mar'])
   expect(await card('Viagem de julho').evaluate(one => one.contains(document.activeElement))).toBe(false)
 })
 
-test('archived threads come back, and deleted ones never do', async () => {
+test('archived threads can be restored, and deleted ones stay deleted', async () => {
   const putAway = () => card('Contrato').getByRole('button', { name: 'Arquivar ou excluir' }).click()
   await putAway()
   await page.keyboard.press('Escape')
@@ -198,7 +198,7 @@ test('archived threads come back, and deleted ones never do', async () => {
   await expect.poll(titles).toHaveLength(2)
 })
 
-test('a line that a card gets takes no click from "Abrir"', async () => {
+test('a click on "Abrir" still works when the card grows by a line', async () => {
   await page.setViewportSize({ width: 600, height: 900 })
   await card('Reforma').getByLabel('Projeto').selectOption('Trabalho')
   await card('Reforma').getByLabel('Descrição').fill('Cozinha e banheiro')
@@ -210,7 +210,7 @@ test('a line that a card gets takes no click from "Abrir"', async () => {
   await page.setViewportSize({ width: 1440, height: 900 })
 })
 
-test('the cards stand there before anybody has answered, and the browser goes back from a thread to them', async () => {
+test('the grid works before the service answers, and so do the browser’s Back and Forward', async () => {
   const unanswered = /identitytoolkit|securetoken/
   await page.route(unanswered, () => {})
   await page.reload()
@@ -232,7 +232,7 @@ test('the cards stand there before anybody has answered, and the browser goes ba
   await expect.poll(() => card('Reforma').getByLabel('Descrição').inputValue()).toBe('Escrita cedo')
 })
 
-test('on a narrow screen a finger pulls the drawers out from the edges, and pushes them back', async () => {
+test('on a narrow screen, swipes open and close the drawers', async () => {
   await page.setViewportSize({ width: 390, height: 800 })
   await page.getByRole('button', { name: 'Abrir menu' }).waitFor()
   const swipe = (from: number, to: number, down = 0) =>
@@ -249,7 +249,7 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
       [from, to, down],
     )
   const isOut = () => page.locator('.left-open').count()
-  // The change of the width itself closes them, a moment later.
+  // Repeated, since the change of the width closes the drawers a moment later.
   const pullOut = () => swipe(10, 100).then(isOut)
   await expect.poll(pullOut).toBe(1)
   await swipe(200, 100)
@@ -258,14 +258,14 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await page.locator('.right-open').getByText('Chat aberto', { exact: true }).waitFor()
   await swipe(100, 300)
   await expect.poll(() => page.locator('.right-open').count()).toBe(0)
-  // From the middle, and scrolling.
+  // Swipes from the middle or while scrolling open nothing.
   await swipe(100, 300)
   await swipe(10, 100, 120)
   await page.getByRole('button', { name: 'Abrir menu' }).click()
   await expect.poll(isOut).toBe(1)
   await page.keyboard.press('Escape')
 
-  // The way back closes what lies over a thread, and only then leaves it.
+  // The browser's Back first closes a drawer or dialog over a thread, and only then the thread.
   await card('Reforma')
     .getByRole('button', { name: /^Abrir: / })
     .click()
@@ -292,12 +292,12 @@ test('on a narrow screen a finger pulls the drawers out from the edges, and push
   await page.getByRole('dialog', { name: 'Concierge' }).waitFor({ state: 'detached' })
   await card('Reforma').waitFor()
 
-  // A wider window shows at once what it has room for.
+  // A wider window shows the panel at once.
   await page.setViewportSize({ width: 1440, height: 900 })
   await page.locator('.right').getByText('Chat aberto', { exact: true }).waitFor()
 })
 
-test('on a phone the first tap on a card edits nothing, and its line of details opens it', async () => {
+test('on a phone the first tap on a card doesn’t start editing, and a tap on its details opens it', async () => {
   const phone = await (
     await newDevice({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
   ).newPage()
@@ -312,7 +312,7 @@ test('on a phone the first tap on a card edits nothing, and its line of details 
   await phone.getByLabel('Título da thread').waitFor()
 })
 
-test('the web offers the desktop program where the service knows of its releases, and nowhere else', async () => {
+test('the page links to the desktop program only if the service has an address for its releases', async () => {
   const link = (on: Page) => on.getByRole('link', { name: 'Baixar Módulo Code' })
   expect(await link(page).count()).toBe(0)
   const url = 'https://exemplo.com/velmora-1.9.0'
@@ -331,7 +331,7 @@ test('the web offers the desktop program where the service knows of its releases
   await expect.poll(() => link(visitor).getAttribute('href')).toBe(url)
 })
 
-test('tags that fill a card’s line stay under the pointer that comes to them', async () => {
+test('tags in a full row don’t move away from the pointer', async () => {
   await newThread(page, 'Receitas')
   await side('Threads').first().click()
   await card('Receitas').getByRole('button', { name: 'Adicionar tag' }).click()
@@ -341,7 +341,7 @@ test('tags that fill a card’s line stay under the pointer that comes to them',
   }
   await page.keyboard.type('mar')
   await page.keyboard.press('Tab')
-  // Nobody is at the card any more.
+  // Moves the focus and the pointer away from the card.
   await search().focus()
   await page.mouse.move(0, 0)
   const { x, y, width, height } = (await card('Receitas').locator('.tag').last().boundingBox())!

@@ -23,7 +23,7 @@ beforeAll(async () => {
 
 const reads = (page: Page, text: string) => conversation(page).getByText(text).first().waitFor()
 
-test('a link brings somebody without an account into the room, who asks while the host is there and then stays', async () => {
+test('a guest joins by a link, asks while the host is online, and then creates an account', async () => {
   await newThread(host, 'Nomes')
   await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
   await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
@@ -38,7 +38,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await guest.getByRole('button', { name: 'Entrar como convidado' }).click()
   await guest.getByText('Você está com acesso temporário de convidado').waitFor()
   await guest.getByText('Você entrou na sala').waitFor()
-  // Without a side bar, the reminder stands above the messages.
+  // On a narrow screen the guest's reminder is above the messages.
   await guest.setViewportSize({ width: 390, height: 800 })
   const banner = guest.locator('.conversation .guest-banner')
   await banner.waitFor()
@@ -50,7 +50,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await reads(host, 'Sobre rios.')
   await replyEnds(guest)
 
-  // Who comes back is known, and the room is theirs only as a guest.
+  // After a reload the guest is recognised, and can't become host.
   await guest.reload()
   await guest.getByText('Você entrou na sala').waitFor()
   await reads(guest, 'Sobre rios.')
@@ -59,7 +59,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await host.getByText('(convidado)').waitFor()
   expect(await host.getByRole('button', { name: /^Passar a liderança/ }).count()).toBe(0)
   await host.getByRole('button', { name: 'Fechar' }).last().click()
-  // What others have asked is theirs to ask again.
+  // People can only repeat their own prompts.
   await send(host, 'lagos')
   await reads(guest, 'Sobre lagos.')
   await replyEnds(host)
@@ -68,7 +68,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await expect.poll(() => again('Sobre rios.').count()).toBe(1)
   expect(await again('Sobre lagos.').count()).toBe(0)
 
-  // Somebody whose account has no invitation is a guest too.
+  // A person whose account has no invitation is a guest too.
   const other = await (await newDevice()).newPage()
   await enter(other, service.url, bruno, '')
   await other.getByRole('dialog').getByRole('button', { name: 'Cancelar' }).click()
@@ -79,7 +79,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await host.getByRole('button', { name: 'Fechar' }).last().click()
   await other.close()
 
-  // A host may be back in a moment: the guest goes on reading, with nothing before the conversation.
+  // The host may return soon, so the guest can go on reading without a dialog.
   await cutOff(host, () => guest.getByText('O anfitrião saiu da sala.').waitFor())
   await expect.poll(() => guest.locator('#promptInput').isDisabled()).toBe(true)
   expect(await guest.getByRole('dialog').count()).toBe(0)
@@ -104,7 +104,7 @@ test('a link brings somebody without an account into the room, who asks while th
   await elsewhere.getByLabel('Nomes', { exact: true }).getByTitle('Ana Prado').waitFor()
 })
 
-test('a guest stays with who let them in, whoever leads the room by then', async () => {
+test('a guest can ask as long as the host who let them in is online, even after a change of host', async () => {
   const [first, member, visitor] = await Promise.all([1, 2, 3].map(async () => (await newDevice()).newPage()))
   await signIn(first, service.url, ana)
   const colleague = { name: 'Davi Lima', email: 'davi@exemplo.com', password: 'uma senha do davi' }
@@ -118,7 +118,7 @@ test('a guest stays with who let them in, whoever leads the room by then', async
   await member.goto(link)
   await member.getByText('Você entrou na sala').waitFor()
   await visitor.goto(link)
-  // Two of one name are told apart.
+  // Two people with the same name are numbered.
   await visitor.getByLabel('Seu nome').fill(ana.name.toUpperCase())
   await visitor.getByLabel('Seu e-mail').fill('eva@exemplo.com')
   await visitor.getByRole('button', { name: 'Entrar como convidado' }).click()

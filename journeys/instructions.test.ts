@@ -32,7 +32,7 @@ const inConsole = async (tab: string, part?: string) => {
 const box = () => page.getByLabel('Instruções', { exact: true })
 const always = () => page.getByLabel('Enviar estas instruções em todas as mensagens')
 
-/** What the model was told in the conversation's next request. */
+/** Asks a question, and returns what the model was told with it. */
 const toldWith = async (question: string) => {
   await press('Voltar ao app')
   await title().waitFor({ state: 'detached' })
@@ -43,7 +43,7 @@ const toldWith = async (question: string) => {
   return JSON.stringify(api.asked.find(asked => asked.question === question)!.body.messages)
 }
 
-test('whoever runs the platform gives everybody an API, and chooses what answers', async () => {
+test('a SuperAdmin adds an API for everybody and chooses the default model', async () => {
   await inConsole('Plataforma', 'IA & APIs')
   await press('Adicionar API')
   await page.getByLabel('Fornecedor').selectOption('Outro (endpoint próprio)')
@@ -62,7 +62,7 @@ test('whoever runs the platform gives everybody an API, and chooses what answers
   await expect.poll(() => page.getByLabel('Modelo: Modo Texto').inputValue()).toBe('modelo-b')
 })
 
-test('saved instructions reach the next request while they are switched on', async () => {
+test('saved instructions are sent with the next request while they are switched on', async () => {
   const text = 'Cite a norma ABNT quando fizer sentido.'
   await inConsole('Plataforma', 'Instruções & apps')
   await box().fill(text)
@@ -77,7 +77,7 @@ test('saved instructions reach the next request while they are switched on', asy
   expect(await toldWith('Segunda')).toContain(text)
 })
 
-test('what another administrator wrote meanwhile is read before it is replaced', async () => {
+test('a change by another admin is shown before it is replaced', async () => {
   await inConsole('Plataforma', 'Instruções & apps')
   await expect.poll(() => box().inputValue()).toContain('ABNT')
   const other = await page.context().newPage()
@@ -102,7 +102,7 @@ test('what another administrator wrote meanwhile is read before it is replaced',
   await press('Voltar ao app')
 })
 
-test('a draft for an organisation fills the box and saves nothing', async () => {
+test('drafting an organisation’s instructions fills the box without saving', async () => {
   await inConsole('Organização')
   await page.getByLabel('Nome da empresa').fill('Pontes Firmes')
   await press('Criar empresa')
@@ -124,7 +124,7 @@ test('a draft for an organisation fills the box and saves nothing', async () => 
   await choose()
   expect(await box().inputValue()).toBe('')
 
-  // Another administrator changes the profile too.
+  // Another admin changes the profile at the same time.
   const other = await page.context().newPage()
   await other.goto(page.url())
   for (const name of ['Admin', 'Plataforma', 'Instruções & apps']) {
@@ -148,7 +148,7 @@ test('a draft for an organisation fills the box and saves nothing', async () => 
   await other.close()
 })
 
-test('an organisation gets a team account of a project tool, and loses it again', async () => {
+test('a project tool can be connected for an organisation and disconnected', async () => {
   const row = page.getByRole('row', { name: /^Pontes Firmes/ })
   await row.getByRole('button', { name: 'Conectar' }).click()
   const dialog = page.getByRole('dialog').first()
@@ -165,7 +165,7 @@ test('an organisation gets a team account of a project tool, and loses it again'
   await row.getByText('sem conexão').waitFor()
 })
 
-test('on a slow network the console keeps what is typed, and does once what is clicked twice', async () => {
+test('on a slow network the console keeps typed text, and a double click acts once', async () => {
   const limit = page.getByLabel('Mensagens por dia:')
   await inConsole('Plataforma', 'Acesso & limites')
   await limit.waitFor()

@@ -23,7 +23,7 @@ const startRoom = async (page: Page) => {
   await page.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
 }
 
-test('a colleague is asked into a room with one click, and comes in with another', async () => {
+test('a colleague can be invited to a room with one click, and joins with another', async () => {
   await service.backend.live.update({ 'invites/ACME': { active: true, role: 'member', orgId: 'acme' } })
   const host = await (await newDevice()).newPage()
   const colleague = await (await newDevice()).newPage()
@@ -50,7 +50,7 @@ test('a colleague is asked into a room with one click, and comes in with another
   expect(await card.count()).toBe(0)
 })
 
-test('whoever signs up with the code of another address reads why it was refused', async () => {
+test('signing up with a code for another address shows why it was refused', async () => {
   const invite = { active: true, role: 'member', orgId: 'acme', email: ana.email }
   await service.backend.live.update({ 'invites/DA-ANA': invite })
   const page = await (await newDevice()).newPage()

@@ -8,7 +8,7 @@ import { calls, says, startScriptedApi } from './scripted-api'
 
 vi.setConfig({ testTimeout: 240_000 })
 
-test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room, and hears each thing once', async () => {
+test('sign-up, chat, files and rooms work by keyboard, and screen readers announce each event once', async () => {
   const api = await startScriptedApi()
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -24,7 +24,7 @@ test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room
   await write('Confirmar senha', ana.password)
   await write('Código de convite', service.invite)
   await page.keyboard.press('Enter')
-  // Each step of the first questions is read from its top.
+  // Each step of the onboarding moves the focus to its beginning.
   await expect.poll(here).toMatch(/^Bem-vindo\(a\) ao Velmora!.*cargo/)
   await press('Designer')
   expect(await here()).toBe('Designer')
@@ -39,7 +39,7 @@ test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room
   api.answer = says('## Começo\n\nOlá, Ana.')
   await press(/^Sincronizada/, 'Shift+Tab')
   await expect.poll(heard).toContain('A resposta está pronta.')
-  // A long answer can be skimmed.
+  // The headings of an answer are real ones, so a screen reader can jump between them.
   const answer = page.getByRole('article', { name: 'Wendric' }).last()
   await answer.getByRole('heading', { name: 'Começo', level: 3 }).waitFor()
   const chooser = page.waitForEvent('filechooser')
@@ -50,7 +50,7 @@ test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await heard()).filter(text => text === 'A resposta está pronta.').length).toBe(2)
 
-  // Whoever stops an answer by key writes on.
+  // After Stop, the focus returns to the prompt box.
   api.answer = () => {}
   await page.keyboard.type('Espere')
   await page.keyboard.press('Enter')
@@ -93,7 +93,7 @@ test('a newcomer without a mouse signs up, asks, sends a PDF and talks in a room
   ])
 })
 
-test('the concierge is heard while its window covers the page, and says what waits for a click', async () => {
+test('screen readers announce the concierge’s answers and waiting actions while it covers the page', async () => {
   const api = await startScriptedApi()
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -127,7 +127,7 @@ test('the concierge is heard while its window covers the page, and says what wai
   ])
 })
 
-test('somebody without a mouse has a coding agent change a file, and hears each thing that waits for them once', async () => {
+test('a coding agent works by keyboard, and screen readers announce each of its questions once', async () => {
   const { api, plans } = await startPlannedModel()
   const { page, computer } = await startCoder(ana, modelsOf(api))
   const folder = join(computer.home, 'loja')
@@ -156,7 +156,7 @@ test('somebody without a mouse has a coding agent change a file, and hears each 
   await expect.poll(heard).toContain('O agente terminou em "loja".')
   expect(await here()).toBe('Diga o que precisa nesta pasta…')
   expect(readFileSync(join(folder, 'preço.txt'), 'utf8')).toBe('R$ 12')
-  // The file that it changed stands beside the conversation, in an editor that uses the Tab key itself.
+  // The changed file is open in an editor, where Tab indents: Escape and then Tab leave it.
   await reach('Recarregar')
   for (const _ of ['to its last button', 'into it', 'indents']) await page.keyboard.press('Tab')
   expect(await here()).toBe('preço.txt')

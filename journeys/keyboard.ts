@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core'
 import { drawn } from './kit'
 
 /**
- * Notes what a screen reader would say by itself: what comes into a live region that stood there before, and whole alerts. What a
- * dialog covers, or what rests, is heard by nobody.
+ * Records in `window.heard` what a screen reader would announce: changes in live regions that existed before, and new alerts.
+ * Anything inert, hidden or below a dialog is left out.
  */
 const listen = () => {
   const heard: string[] = []
@@ -43,12 +43,12 @@ const listen = () => {
   }
 }
 
-/** Somebody who has no mouse and hears the page. */
+/** A person who uses the page by keyboard and with a screen reader. */
 export const byKeyboard = async (page: Page) => {
   await page.addInitScript(listen)
   if (page.url() !== 'about:blank') await page.reload()
   const { keyboard } = page
-  /** What the focus is on, as a screen reader names it. */
+  /** The accessible name of the focused element. */
   const here = () =>
     page.evaluate(() => {
       let at = document.activeElement as HTMLInputElement | null
@@ -57,7 +57,7 @@ export const byKeyboard = async (page: Page) => {
       const name = at.getAttribute('aria-label') ?? (at.labels?.[0] ?? at).textContent ?? ''
       return name.replace(/\s+/g, ' ').trim()
     })
-  /** Goes on with the Tab key to what is called so. */
+  /** Presses Tab until the element with this name has the focus. */
   const reach = async (name: string | RegExp, key = 'Tab') => {
     const passed: string[] = []
     for (let steps = 0; steps < 120; steps++) {
@@ -75,7 +75,7 @@ export const byKeyboard = async (page: Page) => {
     heard: () => page.evaluate(() => (window as unknown as { heard: string[] }).heard),
     async press(name: string | RegExp, key = 'Tab') {
       await reach(name, key)
-      // People hear where they are before they press, and a key that comes sooner may be meant for what stood there before.
+      // People first hear what has the focus. A second Enter right after it has moved is dropped: see page/kernel/presses.ts.
       await page.waitForTimeout(350)
       await keyboard.press('Enter')
       await drawn(page)

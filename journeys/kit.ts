@@ -12,7 +12,7 @@ import { atTheEnd, type Running, startOne } from './ground'
 
 export { atTheEnd, newGate, newStory, type Running, temporaryFolder } from './ground'
 
-/** `VELMORA_COPIES=2` runs the journeys against so many copies of the service, on stand-ins for what these share. */
+/** `VELMORA_COPIES=2` runs the journeys against two copies of the service, with stand-ins for the hosted project and database. */
 const COPIES = Number(process.env.VELMORA_COPIES ?? 0)
 
 export const startVelmora = async (environment: Record<string, string> = {}): Promise<Running> =>
@@ -20,7 +20,7 @@ export const startVelmora = async (environment: Record<string, string> = {}): Pr
     ? (await import('./copies/several')).startSeveral(environment, COPIES)
     : startOne(environment)
 
-/** The same browser without the menus and bars of its windows takes half the time, where the machine has it. */
+/** The headless shell takes half the time of the full browser, so it is preferred where it is installed. */
 const browserPath = () => {
   const path = findProgram('chromium-headless-shell') ?? findBrowser()
   if (!path) throw new Error('The journeys need Chromium on the PATH (Debian: apt-get install chromium).')
@@ -29,7 +29,7 @@ const browserPath = () => {
 
 let browser: Promise<Browser> | undefined
 
-/** LATE_FRAMES=250 draws each frame so many milliseconds late, as an overloaded machine does. */
+/** `LATE_FRAMES=250` delays each frame by 250 ms, to imitate an overloaded machine. */
 const LATE = Number(process.env.LATE_FRAMES ?? 0)
 
 const delayFrames = (late: number) => {
@@ -48,12 +48,12 @@ const drawLate = async (context: BrowserContext) => {
   for (const page of context.pages()) await page.evaluate(delayFrames, LATE)
 }
 
-/** The page draws in its next frame. What is read at once, without waiting for it to appear, is read after this. */
+/** Resolves after the next frame, in which the page draws changes. Call it before reading something without waiting for it. */
 export const drawn = (page: Page) => page.evaluate(() => new Promise<number>(requestAnimationFrame))
 
 let looking = false
 
-/** A person sees what a click or a choice did before doing the next thing. */
+/** Makes each action wait for the next frame, since a person also sees the result of a click before doing the next thing. */
 const lookAfterwards = (page: Page) => {
   if (looking) return
   looking = true
@@ -63,7 +63,7 @@ const lookAfterwards = (page: Page) => {
     Object.assign(everyLocator, {
       async [name](this: Locator, ...given: never[]) {
         const answer = await act.apply(this, given)
-        // The click may have closed the page, or led to another.
+        // The click may have closed the page, or opened another.
         await drawn(this.page()).catch(() => {})
         return answer
       },
@@ -71,7 +71,7 @@ const lookAfterwards = (page: Page) => {
   }
 }
 
-/** Whoever uses the pages of this browser profile is a person before a screen. */
+/** Makes the pages of a browser context behave as if a person used them. */
 export const usedByPerson = async (context: BrowserContext) => {
   context.setDefaultTimeout(30_000)
   context.on('page', lookAfterwards)
@@ -79,7 +79,7 @@ export const usedByPerson = async (context: BrowserContext) => {
   await drawLate(context)
 }
 
-/** Cuts somebody off, which others are to see. A page that connects anew in the very moment keeps that connection. */
+/** Takes a page offline until others notice. Retries, since a page that is just reconnecting keeps its connection. */
 export const cutOff = async (away: Page, seen: () => Promise<unknown>) => {
   for (let tries = 4; ; tries--) {
     await away.context().setOffline(true)
@@ -97,7 +97,7 @@ const launching = () => ({
   args: ['--disable-quic', '--disable-background-networking'],
 })
 
-/** A context of the browser that all devices of a file share. */
+/** Creates a context in the browser that all devices of a test file share. */
 const newContext = async (options: BrowserContextOptions) => {
   if (!browser) {
     browser = chromium.launch(launching())
@@ -106,19 +106,19 @@ const newContext = async (options: BrowserContextOptions) => {
   return (await browser).newContext(options)
 }
 
-/** The same with a browser of its own, which keeps everything in this folder. */
+/** Starts a separate browser, which keeps its data in `folder`. */
 const newContextIn = async (folder: string, options: BrowserContextOptions) => {
   const context = await chromium.launchPersistentContext(folder, { ...launching(), ...options })
   atTheEnd(() => context.close())
   return context
 }
 
-/** A browser profile of its own, as another person or device has it. Errors of its pages fail the test at the end. */
+/** Creates a browser context, as the device of another person. Errors in its pages fail the test at the end. */
 export const newDevice = async (more: BrowserContextOptions = {}, folder?: string): Promise<BrowserContext> => {
   const options: BrowserContextOptions = {
     locale: 'pt-BR',
     viewport: { width: 1440, height: 900 },
-    // Requests that a worker answers can't be watched or changed by a test.
+    // Tests can't watch or change requests that a service worker answers.
     serviceWorkers: 'block',
     ...more,
   }
@@ -156,10 +156,7 @@ const inside = (page: Page) => page.locator('#loginOverlay').waitFor({ state: 'd
 
 export const skipQuestions = (page: Page) => page.getByRole('button', { name: 'Pular', exact: true }).click()
 
-/**
- * Fills in the sign-up, and skips the first questions. The tour, which would come with the next start of the page, counts
- * as taken on another device.
- */
+/** Signs up in the page, skips the onboarding, and marks the tour as taken, which would start at the next load. */
 export const register = async (page: Page, person: Person, invite: string) => {
   const account = page.waitForResponse(/accounts:signUp/)
   await fillSignUp(page, person, invite)
@@ -184,7 +181,7 @@ const ask = async (url: URL, body: object, token = '', method = 'POST') => {
 const tellProfile = (service: string, uid: string, token: string, fields: object) =>
   ask(new URL(`/users/${uid}/profile.json?auth=${token}`, service), fields, '', 'PATCH')
 
-/** Makes an account, as if its person had answered the first questions and taken the tour some time ago. */
+/** Creates an account without the page, with onboarding and tour marked as done. */
 export const makeAccount = async (service: string, { name, email, password }: Person, invite: string) => {
   const credentials = { email, password, returnSecureToken: true }
   const accounts = new URL('/identitytoolkit.googleapis.com/v1/accounts:signUp', service)
@@ -194,7 +191,7 @@ export const makeAccount = async (service: string, { name, email, password }: Pe
   if (invite) await ask(new URL('/claim-invite', service), { code: invite }, idToken)
 }
 
-/** Brings in somebody new, for journeys that are about what comes after the sign-up. */
+/** Creates an account and signs in, for journeys that aren't about the sign-up. */
 export const enter = async (page: Page, url: string, person: Person, invite: string) => {
   await makeAccount(url, person, invite)
   await signIn(page, url, person)

@@ -6,7 +6,7 @@ import { conversation, dropFiles, newThread, openThread, replyEnds, send, stores
 import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
 import { type Asked, says, startScriptedApi } from './scripted-api'
 
-/** What a model makes of a part of any document. */
+/** The model's analysis of each part of a document. */
 const lesson = {
   resumo: 'Regras da piscina do condomínio.',
   nodes: [
@@ -17,7 +17,7 @@ const lesson = {
   perguntas: {},
 }
 
-/** Whether it is asked to analyse a document, and not by a person. */
+/** Whether a request is for the analysis of a document, and not a person's prompt. */
 const analyses = ({ question }: Asked) => /^(Documento:|Analise o texto abaixo)/.test(question)
 
 const told = ({ body }: Asked) => JSON.stringify(body.messages)
@@ -29,7 +29,7 @@ const openKnowledge = (page: Page) => page.getByRole('button', { name: 'Conhecim
 const dialog = (page: Page) => page.getByRole('dialog', { name: 'Conhecimento da Thread' })
 const close = (page: Page) => dialog(page).getByRole('button', { name: 'Fechar', exact: true }).click()
 
-/** Lets a file fall where the dialog takes files. */
+/** Drops a file on the dialog. */
 const drop = async (page: Page, file: { name: string; mimeType: string; buffer: Buffer }) => {
   const given = await page.evaluateHandle(
     ({ name, type, bytes }) => {
@@ -42,7 +42,7 @@ const drop = async (page: Page, file: { name: string; mimeType: string; buffer: 
   await dialog(page).locator('.kb-drop').dispatchEvent('drop', { dataTransfer: given })
 }
 
-/** How many threads' graphs this device keeps. */
+/** The number of threads whose knowledge graph is stored on this device. */
 const graphs = (page: Page) =>
   page.evaluate(
     () =>
@@ -56,7 +56,7 @@ const graphs = (page: Page) =>
       }),
   )
 
-/** The documents whose cards this device keeps in its threads. */
+/** The documents that have a card in the threads stored on this device. */
 const cardsOn = (page: Page) =>
   page.evaluate(
     () =>
@@ -78,7 +78,7 @@ const cardsOn = (page: Page) =>
       }),
   )
 
-/** Takes note of what waits to be analysed. What it answers has that wait again, as if the page had closed too early. */
+/** Remembers the stored queue of analyses. The returned function restores it, as if the page had closed too early. */
 const rememberWaiting = async (page: Page) => {
   const noted = await page.evaluateHandle(async () => {
     const database = await new Promise<IDBDatabase>(done => {
@@ -108,7 +108,7 @@ const rememberWaiting = async (page: Page) => {
     })
 }
 
-/** Somebody at a service with a model whose answers the test decides. */
+/** Starts a service with a scripted model, and signs in. */
 const begin = async () => {
   const api = await startScriptedApi()
   const service = await startVelmora({
@@ -120,7 +120,7 @@ const begin = async () => {
   return { api, service, page }
 }
 
-test('a thread learns from a dropped PDF, answers from it, shares it with another thread, and forgets it', async () => {
+test('a PDF can be added to a thread’s knowledge base, used in answers, copied to another thread and removed', async () => {
   const { api, page } = await begin()
   const seen = newGate()
   api.answer = async asked => {
@@ -143,7 +143,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   await close(page)
   await conversation(page).getByText('"riscos.pdf" entrou na base desta thread: 2 conceitos, 1 relações.').waitFor()
 
-  /** What the model is told with a question. */
+  /** Asks a question, and returns what the model was told with it. */
   const ask = async (question: string) => {
     await send(page, question)
     await expect.poll(() => api.asked.some(asked => asked.question === question)).toBe(true)
@@ -174,7 +174,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   expect(await ask('O que fazer quando o fornecedor atrasa?')).toContain('segundo fornecedor homologado')
   await source.waitFor()
 
-  // The base for a file of the thread is asked for at once, however long its reading takes.
+  // The dialog that chooses the knowledge base opens before the file was read.
   await page.route(/assets\/worker-/, () => {})
   await dropFiles(page.locator('#filesContent'), [{ name: rules.name, bytes: rules.buffer }])
   await page.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
@@ -204,7 +204,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   expect(left).not.toContain('segundo fornecedor homologado')
   expect(left).not.toContain(lesson.resumo)
 
-  // Only what a thread itself still knows at the service may stay there for a while.
+  // Only threads with a knowledge base at the service warn that it is deleted there later.
   await toGrid(page)
   for (const [title, stays] of Object.entries({ Balanço: 1, Migração: 0, Compras: 0 })) {
     const card = page.getByRole('article', { name: title, exact: true })
@@ -218,7 +218,7 @@ test('a thread learns from a dropped PDF, answers from it, shares it with anothe
   }
 })
 
-test('a document on its way into a base arrives there although the page is reloaded or offline, and a failed one at the second try', async () => {
+test('the analysis of a document survives reloads and lost connections, and can be repeated after an error', async () => {
   const { api, service, page } = await begin()
   await newThread(page, 'Condomínio')
   const file = page.locator('.files-panel').getByRole('listitem')
@@ -234,7 +234,7 @@ test('a document on its way into a base arrives there although the page is reloa
   await take('regras.md')
   const asked = await begun
   api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
-  // Two windows start in the same moment, and one of them goes on with it.
+  // Two windows start at the same time, and one of them continues the analysis.
   const [holder, other] = [await page.context().newPage(), await page.context().newPage()]
   await holder.goto(`${service.url}/coop-guest.html`)
   const lock = await holder.evaluateHandle(async () => {
@@ -250,7 +250,7 @@ test('a document on its way into a base arrives there although the page is reloa
     })
     return { free }
   })
-  // Firefox cuts the connections of a page that loads anew at once, however long the next one takes to come.
+  // When a page is reloaded, Firefox closes its connections at once, even if the new page takes long to arrive.
   const cut = async (route: Route) => {
     asked.refuse(401, { error: 'Bad key' })
     await lock.evaluate(({ free }) => free)
@@ -267,7 +267,7 @@ test('a document on its way into a base arrives there although the page is reloa
   await page.context().setOffline(false)
   await conversation(page).getByText('"avisos.md" entrou na base desta thread: 2 conceitos').waitFor()
 
-  // Something on the way ends long answers. Each try asks the model anew: one that comes no further than the last is no good.
+  // A proxy cuts off long responses. Retries start anew, so the page gives up when one gets no further than the last.
   const restore = await page.evaluateHandle(() => {
     const { fetch } = window
     const line = new TextEncoder().encode('{"fase":"conceitos","feito":1,"total":9}\n')
@@ -294,7 +294,7 @@ test('a document on its way into a base arrives there although the page is reloa
   await take('atas.md')
   const failure = conversation(page).getByRole('alert').filter({ hasText: 'atas.md' })
   await failure.waitFor()
-  // What failed costs nothing more until somebody wants it.
+  // A failed analysis isn't repeated unless the person asks for it.
   const count = api.asked.length
   await page.reload()
   await failure.waitFor()
@@ -304,7 +304,7 @@ test('a document on its way into a base arrives there although the page is reloa
   await failure.getByRole('button', { name: 'Tentar novamente' }).click()
   await conversation(page).getByText('"atas.md" entrou na base desta thread: 2 conceitos').waitFor()
   await expect.poll(() => stores(page, /"analysis":{[^}]*"name":"atas.md"/)).toBe(true)
-  // As if the page had closed in the moment between the two.
+  // As if the page had closed after the result was stored, but before the queue was cleared.
   await remind()
   const isWaiting = () => stores(page, '"source":{"name":"atas.md"')
   expect(await isWaiting()).toBe(true)
@@ -315,7 +315,7 @@ test('a document on its way into a base arrives there although the page is reloa
   await expect.poll(() => conversation(page).getByText('entrou na base desta thread').count()).toBe(4)
 })
 
-test('a Vault thread learns from a document by its own model server, and only an address that the person agreed to leaves', async () => {
+test('a Vault thread analyses documents on the person’s own server, and sends out only web addresses that were confirmed', async () => {
   const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa'])])
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
@@ -373,7 +373,7 @@ test('a Vault thread learns from a document by its own model server, and only an
   ])
   expect(cloud.asked).toEqual([])
 
-  // What a thread learnt goes with it, whatever is open by then.
+  // Deleting a thread also deletes its knowledge graph.
   await openKnowledge(page)
   await drop(page, rules)
   await dialog(page).getByText('Pronto! 2 conceitos, 1 relações.').waitFor()
@@ -389,14 +389,14 @@ test('a Vault thread learns from a document by its own model server, and only an
   await expect.poll(() => graphs(page)).toBe(0)
 })
 
-test('a thread that fed sixty documents answers questions that lean on each other, by a small model too', async () => {
+test('a thread with sixty documents answers follow-up questions, also with a small model', async () => {
   const { api, page } = await begin()
   const resumo = 'Um contrato de fornecimento, com o que ele custa, quando vence e quem responde por ele. '.repeat(30)
   api.answer = asked => {
     if (analyses(asked)) return says(JSON.stringify({ ...lesson, resumo }))(asked)
-    // It has room for 32,000 tokens.
+    // The model has a context of 32,000 tokens.
     if (told(asked).length > 100_000) return asked.refuse(400, { error: 'The prompt is too long' })
-    // Whoever sums up the conversation asks at length.
+    // Longer questions are requests to sum up the conversation.
     says(asked.question.length < 100 ? `Sobre "${asked.question}": ${'está no contrato. '.repeat(20)}` : 'Contratos.')(
       asked,
     )
@@ -425,7 +425,7 @@ test('a thread that fed sixty documents answers questions that lean on each othe
     ...[before, 'E quando vence?', 'Quem responde por ele?', 'E o contrato 17?', 'Quando ele vence?'],
     ...['E o 23?', 'Qual dos dois custa mais?', 'Posso sair antes?', 'Há multa?', 'Resuma o que vimos até aqui.'],
   ]) {
-    // It has no tools here.
+    // The switch for tools is on, but none are connected.
     if (question === 'Há multa?') await page.getByRole('button', { name: 'Auto MCP' }).click()
     await send(page, question)
     await conversation(page).getByText(`Sobre "${question}"`).waitFor()
@@ -450,7 +450,7 @@ test('a thread that fed sixty documents answers questions that lean on each othe
   expect(await conversation(page).getByText('minuta do').count()).toBe(0)
 })
 
-test('newer versions of documents take the place of the old ones, after one question for all of them', async () => {
+test('newer versions of documents replace the old ones after a single question', async () => {
   const { api, page } = await begin()
   api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : 'Respondido.')(asked)
   await newThread(page, 'Preços')
@@ -478,7 +478,7 @@ test('newer versions of documents take the place of the old ones, after one ques
   expect(asked).not.toContain('dez reais')
 })
 
-test('of documents that share a name, only the one that the person chooses makes way for a newer one', async () => {
+test('among documents with the same name, the person chooses which one is replaced', async () => {
   const { api, page } = await begin()
   api.answer = asked =>
     says(analyses(asked) ? JSON.stringify({ ...lesson, resumo: asked.question }) : 'Respondido.')(asked)
@@ -508,7 +508,7 @@ test('of documents that share a name, only the one that the person chooses makes
   for (const price of ['dez reais', 'trinta reais']) expect(asked).toContain(price)
   expect(asked).not.toContain('vinte reais')
 
-  // The same one can be learnt anew, with other skills or by another model. A large base is listed without what it says.
+  // An unchanged document can be analysed again, for example by another model. The status of a large base leaves out its texts.
   await page.route('**/knowledge/status', async route => {
     const response = await route.fetch()
     const status: KnowledgeStatus = await response.json()

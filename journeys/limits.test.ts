@@ -19,7 +19,7 @@ let api: ScriptedApi
 let service: Running
 let page: Page
 let uid: string
-/** Asks the service as whoever runs the platform. */
+/** Sends a request to the service as the SuperAdmin. */
 // biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of an answer
 let administer: (path: string, body: object) => Promise<any>
 
@@ -64,7 +64,7 @@ beforeEach(() => {
   api.answer = says('Pronto.')
 })
 
-test('a day of three messages ends with the third, in whichever window it is asked', async () => {
+test('the daily limit of messages holds across windows', async () => {
   await administer('settings-save', { dailyMessages: 3 })
   const second = await page.context().newPage()
   await second.goto(service.url)
@@ -86,7 +86,7 @@ test('a day of three messages ends with the third, in whichever window it is ask
   await administer('settings-save', { dailyMessages: 1000 })
 })
 
-test('of two administrators who set limits for somebody at once, neither undoes what the other has set', async () => {
+test('two admins who change a person’s limits at the same time keep each other’s changes', async () => {
   const quota = (dailyMessages: number) => ({ enabled: true, dailyMessages, dailyTokens: 0, dailyImages: 0 })
   await administer('user-set-grants', { uid, grants: { nossa: quota(50) } })
   const window = await (await newDevice()).newPage()
@@ -96,7 +96,7 @@ test('of two administrators who set limits for somebody at once, neither undoes 
   await window.getByRole('button', { name: 'Usuários' }).click()
   const open = () => window.getByRole('button', { name: `Cotas: ${bruno.name}` }).click()
   const messages = window.getByRole('group', { name: 'nossa' }).getByLabel('msgs/dia')
-  // The list is from before.
+  // The list in the window still shows the old value.
   await administer('user-set-grants', { uid, grants: { nossa: quota(40) } })
   await open()
   await expect.poll(() => messages.inputValue()).toBe('40')
@@ -107,7 +107,7 @@ test('of two administrators who set limits for somebody at once, neither undoes 
   await open()
   await expect.poll(() => messages.inputValue()).toBe('30')
   expect(await window.getByLabel('imgs/dia').inputValue()).toBe('5')
-  // What is saved as a whole, too.
+  // The same holds for the integrations, which are saved all at once.
   await window.getByRole('button', { name: 'Integrações', exact: true }).click()
   await window.getByLabel('Agentes de código').selectOption('on')
   await administer('user-set-features', { uid, features: { task: false } })
@@ -120,7 +120,7 @@ test('of two administrators who set limits for somebody at once, neither undoes 
   await administer('user-set-grants', { uid, grants: { nossa: quota(0), image: quota(0) } })
 })
 
-test('suggestions that come by themselves end with the day, and say nothing of it', async () => {
+test('automatic suggestions stop silently at the daily limit', async () => {
   api.answer = asked =>
     says(asked.body.stream ? 'Pronto.' : '[{"titulo": "Mais um passo", "prompt": "E depois?"}]')(asked)
   await newThread(page, 'Passo a passo')
@@ -138,7 +138,7 @@ test('suggestions that come by themselves end with the day, and say nothing of i
   await administer('settings-save', { dailyMessages: 1000 })
 })
 
-test('what a role may not use stops with its next question', async () => {
+test('an integration that is switched off for a role is off from the next prompt on', async () => {
   await newThread(page, 'Com e sem busca')
   const searches = async (question: string) => {
     await send(page, question)
@@ -154,7 +154,7 @@ test('what a role may not use stops with its next question', async () => {
   await conversation(page).getByText('está desativado para a sua conta. Fale com o administrador.').waitFor()
 })
 
-test('somebody who is locked out in the middle of an answer is back at the door, and hears why', async () => {
+test('disabling an account ends its running answer, returns it to the sign-in and tells why', async () => {
   await newThread(page, 'Interrompida')
   const asked = new Promise<Asked>(done => {
     api.answer = one => {

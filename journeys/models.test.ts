@@ -12,7 +12,7 @@ const data = temporaryFolder()
 let api: ScriptedApi
 let velmora: Running
 let page: Page
-/** Everything that the service answered to the page. */
+/** All responses of the service to the page. */
 const answers: Promise<string>[] = []
 
 beforeAll(async () => {
@@ -34,7 +34,7 @@ const said = (text: string | RegExp) => page.locator('.api-test').getByText(text
 const row = () => page.locator('.api').filter({ hasText: 'Modelos da Ana' })
 const chip = () => page.locator('.ai-config > button')
 
-test('an API of her own: every answer to its test is told, and it joins the chat', async () => {
+test('a person can add an API: its test shows what is wrong, and its models join the selection', async () => {
   await settings('IA')
   await page.getByText('Nenhuma API cadastrada ainda.').waitFor()
   await page.getByRole('button', { name: 'Adicionar API' }).click()
@@ -65,7 +65,7 @@ test('an API of her own: every answer to its test is told, and it joins the chat
   await said('Chave válida — 2 modelo(s) encontrado(s).')
   await page.getByLabel('Modelo padrão').selectOption('modelo-b')
 
-  // What went wrong isn't answered by a letter of whoever types on meanwhile.
+  // A key that the person is typing doesn't close the error dialog.
   const refusal = newGate()
   await page.route('**/me/llm-save', route => refusal.opened.then(() => route.abort()), { times: 1 })
   await page.getByRole('button', { name: 'Salvar API' }).click()
@@ -83,7 +83,7 @@ test('an API of her own: every answer to its test is told, and it joins the chat
   await close()
 })
 
-test('another one that she calls by the same id leaves the first as it is', async () => {
+test('a second API with the same id doesn’t replace the first', async () => {
   const second = page.locator('.api').filter({ hasText: 'Outra da Ana' })
   await settings('IA')
   await page.getByRole('button', { name: 'Adicionar API' }).click()
@@ -101,7 +101,7 @@ test('another one that she calls by the same id leaves the first as it is', asyn
   await close()
 })
 
-test('she makes it her standard, and a new conversation asks it', async () => {
+test('an API that is set as default answers new threads', async () => {
   await settings('IA')
   await row().getByTitle('Usar como padrão').click()
   await row().getByText('padrão', { exact: true }).waitFor()
@@ -115,7 +115,7 @@ test('she makes it her standard, and a new conversation asks it', async () => {
   await page.getByText('Você disse: Olá, modelo').waitFor()
   expect(api.asked.at(-1)?.body.model).toBe('modelo-b')
 
-  // The next start names it before the service does.
+  // After a reload the model's name shows before the service has answered.
   const late = newGate()
   await page.route('**/me/features', route => late.opened.then(() => route.continue()), { times: 1 })
   await page.reload()
@@ -123,13 +123,13 @@ test('she makes it her standard, and a new conversation asks it', async () => {
   late.open()
 })
 
-test('a list of models that changes later is announced, and an open form stays as it is', async () => {
+test('a changed list of models is announced, and an open form keeps its text', async () => {
   await settings('IA')
   await page.getByRole('button', { name: 'Adicionar API' }).click()
   await page.getByLabel('Chave da API').fill('sk-meio-dig')
   api.models = ['modelo-b', 'modelo-c']
   const badge = row().getByRole('button', { name: 'atualizada' })
-  // Whoever looks at the settings sees the list of now.
+  // Opening the tab loads the current list.
   const look = async () => {
     await page.getByRole('tab', { name: 'Aparência' }).click()
     const answer = page.waitForResponse('**/me/llm-list')
@@ -147,7 +147,7 @@ test('a list of models that changes later is announced, and an open form stays a
   await close()
 })
 
-test('of choices made in quick succession none is lost, however slow the first one is', async () => {
+test('quick changes of the default models are all saved, even if the first is slow', async () => {
   await settings('IA')
   let saved = 0
   page.on('response', response => {
@@ -170,7 +170,7 @@ test('of choices made in quick succession none is lost, however slow the first o
   await close()
 })
 
-test('removed while a thread uses it: the thread goes on with what is left', async () => {
+test('when an API is removed, a thread that used it continues with another one', async () => {
   await settings('IA')
   await row().getByTitle('Remover').click()
   await page.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
@@ -185,7 +185,7 @@ test('removed while a thread uses it: the thread goes on with what is left', asy
   expect(api.asked.length).toBe(before)
 })
 
-test('her key is nowhere but in the requests to her API', async () => {
+test('an API’s key is only ever sent to that API, and stored nowhere in plain text', async () => {
   const kept = await page.context().storageState({ indexedDB: true })
   expect(JSON.stringify(kept)).not.toContain(KEY)
   expect((await Promise.all(answers)).join('\n')).not.toContain(KEY)
@@ -196,7 +196,7 @@ test('her key is nowhere but in the requests to her API', async () => {
   expect(api.asked[0].headers.authorization).toBe(`Bearer ${KEY}`)
 })
 
-test('the local server: what the test found is on the local channel, and a dead one is told', async () => {
+test('the local server’s models can be chosen in Vault threads, and a failed connection is reported', async () => {
   const local = await startScriptedApi(['llama-da-casa'])
   const address = local.url.replace('http://', '')
   await settings('Servidor local')
@@ -210,7 +210,7 @@ test('the local server: what the test found is on the local channel, and a dead 
   await page.getByRole('button', { name: 'Testar conexão' }).click()
   await page.getByText('Falhou. Confira o IP, se está na mesma rede e se o Ollama aceita conexões externas.').waitFor()
   await close()
-  // The list is kept with the address.
+  // The server's models are stored with its address.
   await page.reload()
   await page.getByRole('button', { name: 'Voltar', exact: true }).first().click()
   await page.getByRole('button', { name: 'Nova thread' }).first().click()

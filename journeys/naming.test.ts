@@ -11,7 +11,7 @@ let own: ScriptedApi
 let service: Running
 let page: Page
 
-/** What the side jobs ask for: they show the form of the answer. */
+/** Answers the background jobs, which are recognised by the form that they ask for. */
 const side = ({ question }: Asked) =>
   question.includes('"prompt":')
     ? '[{"titulo": "Ver os preços", "descricao": "Compara", "prompt": "Quanto custa cada uma?"}]'
@@ -35,7 +35,7 @@ beforeAll(async () => {
 const title = () => page.getByLabel('Título da thread').inputValue()
 const reads = (text: string) => conversation(page).getByText(text).first().waitFor()
 
-test('a first prompt names and tags its thread, and saying so renames it', async () => {
+test('the first prompt names and tags its thread, and a prompt can ask for a new name', async () => {
   await page.getByRole('button', { name: 'Criar minha primeira thread' }).click()
   await page.getByRole('button', { name: /^Sincronizada/ }).click()
   await send(page, 'O que ver em Lisboa?')
@@ -59,7 +59,7 @@ test('a first prompt names and tags its thread, and saying so renames it', async
   }
 })
 
-test('a tag that is typed on a card stays beside those that a model gives meanwhile', async () => {
+test('a tag being typed on a card is kept when a model adds others', async () => {
   const naming = new Promise<Asked>(done => {
     api.answer = asked => (asked.body.stream ? answers(asked) : done(asked))
   })
@@ -78,12 +78,12 @@ test('a tag that is typed on a card stays beside those that a model gives meanwh
   await openThread(page, 'Porto a pé')
 })
 
-test('suggestions follow each other as long as the person goes by them, and leave a draft alone', async () => {
+test('suggestions continue while the person uses them, and keep the draft', async () => {
   await promptBox(page).fill('Um rascunho')
   await page.getByRole('button', { name: 'Insight' }).click()
   await page.getByRole('button', { name: 'Ver os preços' }).click()
   await reads('Sobre "Quanto custa cada uma?": sim.')
-  // Also after one that failed.
+  // Suggestions also appear after a failed answer.
   api.answer = asked => (asked.body.stream ? asked.refuse(500, {}) : answers(asked))
   await page.getByRole('button', { name: 'Ver os preços' }).click()
   await reads('Tentar novamente')
@@ -97,12 +97,12 @@ test('suggestions follow each other as long as the person goes by them, and leav
   expect(await page.getByRole('button', { name: 'Ver os preços' }).count()).toBe(0)
 })
 
-test('a thread follows its own instruction', async () => {
+test('an instruction applies only to its own thread', async () => {
   await page.getByRole('button', { name: 'Mais ações' }).click()
   await page.getByRole('button', { name: 'Contexto' }).click()
   const instruction = page.getByLabel('Instrução para esta thread')
   await instruction.fill('Só em rimas')
-  // It goes neither with a press beside the dialog that ends in it, nor with Escape, however often.
+  // The dialog stays open after a press that begins outside it, and after repeated Escape.
   const { x, y } = (await instruction.boundingBox())!
   await page.mouse.move(5, 5)
   await page.mouse.down()
@@ -127,13 +127,13 @@ test('a thread follows its own instruction', async () => {
   expect(told()).not.toContain('Só em rimas')
 })
 
-test('a Vault thread is named by the person’s own server, and another one learns from it there', async () => {
+test('Vault threads are named and summed up by the person’s own server alone', async () => {
   await useOwnServer(page, own)
   const before = api.asked.length
   await newThread(page, 'Nova Thread', 'Modo Cofre')
   await send(page, 'O que ver em Lisboa?')
   await expect.poll(title).toBe('Viagem a Lisboa')
-  // The answer comes first there.
+  // There the answer is requested before the name.
   expect(own.asked.map(one => !!one.body.stream)).toEqual([true, false])
 
   await newThread(page, 'Outra viagem', 'Modo Cofre')

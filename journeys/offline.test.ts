@@ -10,11 +10,11 @@ import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
 const DIST = process.env.VELMORA_DIST ?? 'dist'
 
-/** Starts the service on a build in which every file of the page has another name, as after any change of the code. */
+/** Starts the service with a build in which all files of the page have new names, as after any change of the code. */
 const startNextVersion = async (environment: Record<string, string>) => {
   const place = temporaryFolder()
   const folder = join(place, 'dist')
-  // What is packed holds the old names.
+  // The compressed copies contain the old names.
   cpSync(DIST, folder, { recursive: true, filter: name => !name.endsWith('.br') })
   symlinkSync(resolve('node_modules'), join(place, 'node_modules'))
   const page = join(folder, 'page')
@@ -34,7 +34,7 @@ const startNextVersion = async (environment: Record<string, string>) => {
   }
 }
 
-/** The versions that the device keeps whole. */
+/** The versions of the page that the device has cached completely. */
 const versions = (page: Page) =>
   page.evaluate(async () => {
     const whole: string[] = []
@@ -42,7 +42,7 @@ const versions = (page: Page) =>
     return whole
   })
 
-/** The files that the device keeps, without what changes with their content. */
+/** The cached files, without the hashes in their names. */
 const kept = (page: Page) =>
   page.evaluate(async () => {
     const files: string[] = []
@@ -52,7 +52,7 @@ const kept = (page: Page) =>
     return files
   })
 
-/** Shows the profile in Spanish, and leaves without keeping that. */
+/** Switches the profile dialog to Spanish, and closes it without saving. */
 const lookInSpanish = async (page: Page) => {
   await page.getByRole('button', { name: 'Ana Prado' }).click()
   await page.getByRole('button', { name: 'Meu perfil' }).click()
@@ -63,7 +63,7 @@ const lookInSpanish = async (page: Page) => {
 
 const script = (page: Page) => page.locator('script[type=module]').getAttribute('src')
 
-test('the program starts without a network, and a new version comes with the next load while open pages keep what they used', async () => {
+test('the page starts offline, and an open page keeps its version until it is reloaded', async () => {
   const VELMORA_DATA = temporaryFolder()
   const first = await startVelmora({ VELMORA_DATA })
   const device = await newDevice({ serviceWorkers: 'allow' })
@@ -72,7 +72,7 @@ test('the program starts without a network, and a new version comes with the nex
   await newThread(page, 'Feita na rede')
   await expect.poll(async () => (await versions(page)).length).toBe(1)
   const old = await script(page)
-  // Of the rest, the device keeps what somebody used.
+  // Beyond the files of each start, only used files are cached.
   await expect.poll(() => kept(page)).toContain('inside.js')
   await lookInSpanish(page)
   await expect.poll(() => kept(page)).toContain('es.js')
@@ -99,12 +99,12 @@ test('the program starts without a network, and a new version comes with the nex
   await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Feita na rede')
 
   const next = await startNextVersion({ VELMORA_DATA, PORT: new URL(first.url).port })
-  // What the person runs is asked for until somebody answers.
+  // The page asks for the account's role until the service answers.
   await page.getByRole('button', { name: 'Admin', exact: true }).waitFor({ timeout: 30_000 })
-  // What an open page used before is still that page's own.
+  // An open page still has the files that it used before.
   await lookInSpanish(page)
   expect(await script(page)).toBe(old)
-  // What it never used, it can't have any more. A document isn't to blame for that, nor is the network.
+  // Unused files of the old version are gone. The error blames neither the document nor the network.
   const choosing = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Ou selecione arquivos' }).click()
   await (await choosing).setFiles('common/extract/fixtures/artigo.pdf')
@@ -116,14 +116,14 @@ test('the program starts without a network, and a new version comes with the nex
   expect(await script(page)).not.toBe(old)
   await expect.poll(async () => (await versions(page)).length).toBe(2)
 
-  // What people use comes with a new version too.
+  // The used files are cached in the new version too.
   await expect.poll(async () => (await kept(page)).filter(name => name === 'es.js').length).toBe(2)
   await next.stop()
   await page.reload()
   await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Feita na rede')
   expect(await script(page)).not.toBe(old)
 
-  // With its last page, the old version goes.
+  // The old version is deleted when its last page closes.
   await page.close()
   const again = await device.newPage()
   await again.goto(first.url)
@@ -131,7 +131,7 @@ test('the program starts without a network, and a new version comes with the nex
   await expect.poll(async () => (await versions(again)).length).toBe(1)
 })
 
-/** Keeps the device busy with another write, until the answer is called. */
+/** Blocks the page's database with a transaction until the returned function is called. */
 const occupy = async (page: Page) => {
   await page.evaluate(
     () =>
@@ -154,7 +154,7 @@ const occupy = async (page: Page) => {
     })
 }
 
-test('what is typed without a network is there again, though its window closes before a busy device takes it', async () => {
+test('text typed offline is kept even if the window closes while the database is busy', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const device = await newDevice({ serviceWorkers: 'allow' })
   const page = await device.newPage()

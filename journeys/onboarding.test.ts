@@ -18,7 +18,7 @@ const press = (page: Page, name: string | RegExp) => page.getByRole('button', { 
 
 const tour = (page: Page) => page.locator('#onbTour')
 
-/** Goes on to the step where a thread's kind is chosen, which is the last one. */
+/** Goes on to the tour's last step, where the kind of a thread is chosen. */
 const toLastStep = async (page: Page) => {
   const next = page.getByRole('button', { name: 'Próximo', exact: true })
   await tour(page).waitFor()
@@ -28,7 +28,7 @@ const toLastStep = async (page: Page) => {
 
 const PHONE: BrowserContextOptions = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 
-/** What an account's profile holds, as the live database answers its owner. */
+/** Reads an account's profile from the live database. */
 const profile = async (page: Page, { url }: Running) => {
   const token = await page.evaluate(async () => {
     const database = await new Promise<IDBDatabase>(done => {
@@ -47,7 +47,7 @@ const profile = async (page: Page, { url }: Running) => {
   return answer.json()
 }
 
-test('a new account is led to a first thread that knows it, and shown around; what was left in the middle comes again', async () => {
+test('a new account gets questions, a first thread and a tour, and an interrupted part starts again', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice(PHONE)).newPage()
   await page.goto(velmora.url)
@@ -71,7 +71,7 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   const told = '• Papel: Designer\n• Objetivos: Colaborar com o time (CO-OP), Gerar imagens e criativos'
   await expect.poll(() => page.locator('.messages').innerText()).toContain(told)
 
-  // The offer stays for some seconds only.
+  // The offer of the tour disappears after some seconds.
   await page.getByText('Quer um tour guiado rápido').click()
   await tour(page)
     .getByText(/^1 \/ /)
@@ -84,14 +84,14 @@ test('a new account is led to a first thread that knows it, and shown around; wh
     .getByText(/^Três modos/)
     .waitFor()
 
-  // It comes by itself where it wasn't finished, from its beginning, and makes no second thread.
+  // An unfinished tour starts again by itself, and creates no second thread.
   await page.reload()
   await tour(page)
     .getByText(/^1 \/ /)
     .waitFor()
   const kind = await toLastStep(page)
   await kind.click()
-  // Two clicks may come before the page is drawn again.
+  // A double click before the next frame.
   await page.getByRole('button', { name: 'Concluir tour' }).evaluate((button: HTMLElement) => {
     button.click()
     button.click()
@@ -104,7 +104,7 @@ test('a new account is led to a first thread that knows it, and shown around; wh
   await expect.poll(() => page.getByRole('article').count()).toBe(1)
 })
 
-test('in another language the questions are answered with the keyboard, and the account keeps the answers as everybody’s', async () => {
+test('the onboarding works by keyboard and in English, and its answers are stored in Portuguese', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await page.goto(velmora.url)
@@ -145,24 +145,24 @@ test('in another language the questions are answered with the keyboard, and the 
   await reach('Skip tour')
   await expect.poll(() => page.getByLabel('Thread title').inputValue()).toBe('Welcome, Bruno Melo!')
 
-  // They read in their profile what they have told. Saved there, it stays.
+  // The profile shows the answers, and saving keeps them.
   await page.locator('.person .face').click()
   await press(page, 'My profile')
   await expect.poll(() => page.getByLabel('About you').inputValue()).toContain('Project manager')
   await press(page, 'Save')
   await expect.poll(async () => (await profile(page, velmora)).context).toContain('Project manager')
 
-  // Another device asks nothing again.
+  // Another device doesn't ask again.
   const other = await (await newDevice()).newPage()
   await signIn(other, velmora.url, bruno)
   await other.getByTitle('Bruno Melo').waitFor()
-  // By then it is known what the account was asked; the tour would begin within a second.
+  // By then the page knows the account's profile. The tour would start within a second.
   await other.getByRole('button', { name: 'Admin', exact: true }).waitFor()
   await other.waitForTimeout(1000)
   expect(await other.locator('#onbOverlay, #onbTour').count()).toBe(0)
 })
 
-test('whoever was invited to a room is shown around once they have left it, and stays in its thread', async () => {
+test('the tour waits until a new person has left the room to which they were invited', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const [host, page] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]
   await signUp(host, velmora.url, ana, velmora.invite)
@@ -183,7 +183,7 @@ test('whoever was invited to a room is shown around once they have left it, and 
   await expect.poll(() => profile(page, velmora)).toMatchObject({ onboarded: true })
   await page.goto(await link.inputValue())
   await page.getByText('Você entrou na sala').waitFor()
-  // It would begin within a second.
+  // The tour would start within a second.
   await page.waitForTimeout(1500)
   expect(await tour(page).count()).toBe(0)
   await press(page, 'Gerenciar sessão')
@@ -193,7 +193,7 @@ test('whoever was invited to a room is shown around once they have left it, and 
   await expect.poll(() => thread.inputValue()).toBe('Nomes')
 })
 
-test('a new account on the desktop edition is asked nothing', async () => {
+test('a new account on the desktop gets no onboarding', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const desktop = await newDevice()
   await desktop.addInitScript('window.velmoraDesktop = { isDesktop: true }')
@@ -205,7 +205,7 @@ test('a new account on the desktop edition is asked nothing', async () => {
   expect(await page.locator('#onbOverlay, #onbTour').count()).toBe(0)
 })
 
-test('whoever runs the platform sees the first steps and the tour again, and nothing changes for them', async () => {
+test('a SuperAdmin can replay the onboarding and the tour without changing their account', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await signUp(page, velmora.url, ana, velmora.invite)

@@ -13,7 +13,7 @@ test.each([
   const show = async () => isPhone && (await page.getByRole('button', { name: 'Chat aberto' }).click())
   const reads = (text: string) => conversation(page).getByText(text, { exact: true }).first().waitFor()
 
-  // What stands in its box stays there while the person looks something up elsewhere.
+  // The text in its box is kept while the person opens another thread.
   await show()
   await promptBox(page).fill('Viagem para o Jalapão')
   if (isPhone) await page.keyboard.press('Escape')
@@ -31,7 +31,7 @@ test.each([
   await send(page, 'E em agosto')
   await replyEnds(page)
 
-  // The start screen goes on with it, until the person begins another one.
+  // The start screen continues the thread until the person starts a new one.
   await toGrid(page)
   await show()
   await reads('E em agosto')
@@ -39,7 +39,7 @@ test.each([
   const isNew = () => page.getByText('Comece uma conversa — a thread é criada ao enviar.').waitFor()
   await isNew()
 
-  // Files alone begin a thread, which goes with them. The text stays.
+  // Dropped files alone create a thread. Discarding them deletes it, but keeps the typed text.
   const choosing = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Ou selecione arquivos' }).click()
   await (await choosing).setFiles({ name: 'mapa.txt', mimeType: 'text/plain', buffer: Buffer.from('Norte') })

@@ -1,6 +1,6 @@
 /*
- * Stands in for the outside engine of the same name on machines that lack it: its routes and events, as far as the desktop
- * uses them, with the answers of the model that it is given. It has no tools, but loads the plugin that would hear of them.
+ * A stand-in for `opencode` on machines where it isn't installed. It has the routes and events that the desktop uses, and passes
+ * on the answers of the given model. It has no tools, but loads the plugin that would be told of them.
  */
 import { createServer } from 'node:http'
 import { createInterface } from 'node:readline'
@@ -10,12 +10,12 @@ import { json } from 'node:stream/consumers'
 const { provider, plugin } = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT)
 const login = `Basic ${Buffer.from(`opencode:${process.env.OPENCODE_SERVER_PASSWORD}`).toString('base64')}`
 
-/** The messages of each session, by its id. */
+/** The messages of each session. */
 const sessions = new Map()
 const busy = new Set()
 const listeners = new Set()
 
-// A session outlasts the program, and no name in it comes twice.
+// Ids start at the current time, since sessions outlive this program and their ids must stay unique.
 let made = Date.now()
 const newId = kind => `${kind}_${++made}`
 

@@ -9,7 +9,7 @@ const edges = (page: Page) =>
     return { panel: box('.right').width, gap: box('.right').left - box('#chatHeader').right }
   })
 
-test('the right panel is as wide as the person makes it, and the thread’s buttons end beside it', async () => {
+test('the right panel can be resized, and the thread’s buttons stay next to it', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await enter(page, velmora.url, ana, velmora.invite)
@@ -27,7 +27,7 @@ test('the right panel is as wide as the person makes it, and the thread’s butt
   await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
   await page.reload()
   await expect.poll(() => edges(page)).toEqual({ panel: own + 100, gap: 12 })
-  // Beside a very wide one, the thread's buttons show their icons alone.
+  // Next to a very wide panel, the thread's buttons show only their icons.
   await drag(-200)
   await expect.poll(() => edges(page)).toEqual({ panel: own + 300, gap: 12 })
   const offCentre = () =>
@@ -49,7 +49,7 @@ test('the right panel is as wide as the person makes it, and the thread’s butt
   await expect.poll(() => edges(page)).toEqual({ panel: own, gap: 12 })
 })
 
-test('in a small window with large letters, the search, the prompt box and the panel keep their room', async () => {
+test('with large text in a small window, search, prompt box and panel stay usable', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const page = await (await newDevice()).newPage()
   await enter(page, velmora.url, ana, velmora.invite)

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { newThread, openThread } from './conversation'
 import { ana, enter, newDevice, newGate, startVelmora, temporaryFolder } from './kit'
 
-/** The picture in the open thread, once it is whole. */
+/** Waits until the picture in the open thread is complete, and returns its URL. */
 const picture = async (page: Page) => {
   const shown = page.getByRole('img', { name: 'Imagem gerada' })
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(960)
@@ -13,7 +13,7 @@ const picture = async (page: Page) => {
 test.each([
   ['a computer', {}],
   ['a phone', { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }],
-])('on %s, a picture comes to the thread that asked for it, and is there after a reload', async (_, device) => {
+])('on %s, a generated picture appears in the thread that asked for it, also after a reload', async (_, device) => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const context = await newDevice(device)
   const page = await context.newPage()
@@ -30,7 +30,7 @@ test.each([
   await prompt.press('Enter')
   await page.getByText('Gerando imagem…').waitFor()
 
-  // The person goes on elsewhere meanwhile.
+  // The person opens another thread meanwhile.
   await newThread(page, 'Outro assunto')
   const answered = page.waitForResponse('**/image')
   painting.open()
@@ -43,7 +43,7 @@ test.each([
   await page.reload()
   expect(await picture(page)).toBe(address)
 
-  // Another one takes its place.
+  // A new answer replaces the picture.
   await page.getByRole('button', { name: 'Nova resposta' }).click()
   await expect.poll(() => picture(page)).not.toBe(address)
 })

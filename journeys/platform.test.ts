@@ -4,7 +4,7 @@ import { conversation, newThread, replyEnds, send } from './conversation'
 import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { startScriptedApi } from './scripted-api'
 
-test('what the platform’s instructions say and what the web knows reach the next answer', async () => {
+test('the platform’s instructions and web search results reach the model', async () => {
   const api = await startScriptedApi()
   const vendors = await startVendors({
     'pt.wikipedia.org/w/api.php': {

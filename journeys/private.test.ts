@@ -6,10 +6,10 @@ import { startToolServer } from './tool-server'
 
 vi.setConfig({ testTimeout: 240_000 })
 
-/** What was dropped before the kind was chosen, written alone after a room, and told to a tool in a Vault thread. */
+/** Secret words: from a file without a chosen kind, a prompt written alone after a room, and a Vault thread's tool call. */
 const SECRETS = /jabuticaba|pirilampo|quiproquó/i
 
-test('what a person keeps to themselves reaches neither the service nor a cloud model', async () => {
+test('private content reaches neither the service nor a cloud model', async () => {
   const [cloud, own, tools] = await Promise.all([
     startScriptedApi(),
     startScriptedApi(['llama-casa']),
@@ -19,9 +19,9 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${cloud.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
-  /** All that the pages sent to the service: by request, and over the live database's line. */
+  /** Everything that the pages sent to the service, by HTTP and WebSocket. */
   const sent: string[] = []
-  const come = async () => {
+  const watchedPage = async () => {
     const page = await (await newDevice()).newPage()
     page.on('request', request => {
       if (!request.url().startsWith(service.url)) return
@@ -30,7 +30,7 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
     page.on('websocket', socket => socket.on('framesent', ({ payload }) => sent.push(String(payload))))
     return page
   }
-  const [page, host] = [await come(), await come()]
+  const [page, host] = [await watchedPage(), await watchedPage()]
   await page.addInitScript(() => {
     navigator.storage.persist = async () => {
       document.body.dataset.lasts = 'true'
@@ -45,7 +45,7 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
   const badge = (text: string, on = page) => on.locator('.thread-kind-badge', { hasText: text }).waitFor()
   const wasSent = (text: string) => expect.poll(() => sent.join('\n')).toContain(text)
 
-  // Dropped, named and begun while the page still asks how the thread should work. All of it outlasts a reload.
+  // A file, a title and a draft from before the thread's kind is chosen. They survive a reload.
   await page
     .getByRole('main')
     .getByRole('button', { name: /thread$/ })
@@ -66,7 +66,7 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
   await chooser.waitFor()
   await page.getByText('jabuticaba.txt').first().waitFor()
   await expect.poll(() => promptBox(page).inputValue()).toBe('Quanta jabuticaba?')
-  // Another thread goes up, and this one would have gone with it.
+  // Another thread is synced. If this one were too, it would be sent by then.
   await newThread(page, 'Agenda da praça')
   await wasSent('Agenda da praça')
   await toGrid(page)
@@ -82,7 +82,7 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
   await reads('Um quilo.')
   await replyEnds(page)
 
-  // Written alone after a room, in which all have a model server of their own.
+  // A prompt written alone after leaving a room. Both people have a model server of their own.
   await newThread(host, 'Praça')
   cloud.answer = says('Pelo coreto.')
   await send(host, 'Por onde começamos?')
@@ -106,7 +106,7 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
   await page.reload()
   await page.getByRole('button', { name: 'Reentrar na sala' }).click()
   await page.getByText('Você entrou na sala').waitFor()
-  /** Tells all that it knows, as an answer and as a name for the thread. */
+  /** This model reveals whether it was told the secret, in its answers and in the thread's name. */
   own.answer = asked => {
     const subject = SECRETS.test(JSON.stringify(asked.body)) ? 'o pirilampo' : 'o coreto'
     says(JSON.stringify({ titulo: `Sobre ${subject}`, descricao: '', tags: [] }))(asked)
@@ -121,7 +121,7 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
   await send(host, 'Então começamos')
   await reads('Combinado.')
 
-  // Told to a tool that was trusted while the thread was a Synced one.
+  // A tool that was approved while the thread was still a synced one.
   await newThread(page, 'Contas')
   await page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
   const panel = page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
@@ -151,7 +151,7 @@ test('what a person keeps to themselves reaches neither the service nor a cloud 
   await conversation(page).getByRole('button', { name: 'Recusar' }).click()
   await replyEnds(page)
 
-  // Something that was sent after all of it has arrived.
+  // Once this later thread has been sent, everything before it has been too.
   await newThread(page, 'Fim da história')
   await wasSent('Fim da história')
   expect(sent.filter(text => SECRETS.test(text))).toEqual([])

@@ -17,7 +17,7 @@ beforeEach(({ skip, task }) => {
   skip()
 })
 
-/** What whoever runs the service copies from the README. */
+/** The nginx configuration in the README. */
 const LINES = /^```nginx\n([\s\S]*?)^```/m.exec(readFileSync('README.md', 'utf8'))![1]
 
 const freePort = async () => {
@@ -29,7 +29,7 @@ const freePort = async () => {
   return port
 }
 
-/** Debian's nginx with these lines in its server. Answers its address. */
+/** Starts nginx with these lines in its `server` block, and returns its URL. */
 const startNginx = async (service: string, lines = LINES) => {
   const folder = temporaryFolder()
   const port = await freePort()
@@ -53,7 +53,7 @@ const startNginx = async (service: string, lines = LINES) => {
   return url
 }
 
-/** A page from which only the proxy can be reached. */
+/** Opens a page that can reach the service only through the proxy. */
 const outside = async (service: string) => {
   const page = await (await newDevice()).newPage()
   await page.routeWebSocket(
@@ -63,27 +63,27 @@ const outside = async (service: string) => {
   return page
 }
 
-test('with the README’s lines for nginx, two devices go on together after the service was started again', async () => {
+test('behind nginx as in the README, two devices sync again after the service was restarted', async () => {
   const settings = { VELMORA_DATA: temporaryFolder(), VELMORA_PROXY: '1' }
   const service = await startVelmora(settings)
   const url = await startNginx(service.url)
   await makeAccount(service.url, ana, service.invite)
   const [desk, phone] = await Promise.all([outside(service.url), outside(service.url)])
   await Promise.all([desk, phone].map(page => signIn(page, url, ana)))
-  const comes = (name: string) => phone.getByRole('article', { name, exact: true }).waitFor()
+  const appears = (name: string) => phone.getByRole('article', { name, exact: true }).waitFor()
   const badge = () => desk.locator('.thread-kind-badge').innerText()
   await newThread(desk, 'Antes')
-  await comes('Antes')
+  await appears('Antes')
   await expect.poll(badge).toBe('Sincronizada')
   await service.stop()
   await newThread(desk, 'Depois')
   await expect.poll(badge).toBe('Não sincronizada')
   await startVelmora({ ...settings, PORT: new URL(service.url).port })
-  await comes('Depois')
+  await appears('Depois')
   await expect.poll(badge).toBe('Sincronizada')
 })
 
-test('where the proxy keeps WebSockets back, a sign-up says so and leaves nothing behind, and the log tells', async () => {
+test('if the proxy blocks WebSockets, a sign-up shows the reason and creates no account, and the log tells too', async () => {
   const service = await startVelmora({ VELMORA_DATA: temporaryFolder(), VELMORA_PROXY: '1' })
   const page = await (await newDevice()).newPage()
   await page.goto(await startNginx(service.url, LINES.replace(/.*(Upgrade|Connection).*/g, '')))

@@ -40,14 +40,14 @@ const publish = async () => {
 }
 const endLink = () => page.getByRole('button', { name: 'Encerrar link' }).click()
 const closeDialog = () => page.getByRole('button', { name: 'Fechar' }).last().click()
-/** What somebody without an account sees under the link. */
+/** Opens the link without an account, and returns the page's text. */
 const seen = async () => {
   await reader.goto(link)
   await reader.locator('#vxPubLoading').waitFor({ state: 'detached' })
   return reader.locator('#vxPubRoot').innerText()
 }
 
-test('a published thread is read without an account, as it was at its last refresh, until its link is turned off', async () => {
+test('a published thread can be read without an account, as of its last refresh, until the link is disabled', async () => {
   await newThread(page, 'Lisboa')
   await ask('o castelo')
   link = await publish()
@@ -74,7 +74,7 @@ test('a published thread is read without an account, as it was at its last refre
   await expect.poll(() => page.getByTitle('Thread com link público ativo').count()).toBe(0)
 })
 
-test('a thread that goes into the Vault or is deleted has no readers any more, also after a time without connection', async () => {
+test('the public link ends when the thread becomes private or is deleted, even if that happened offline', async () => {
   link = await publish()
   await closeDialog()
   await page.getByRole('button', { name: 'Sincronizada' }).first().click()
@@ -101,7 +101,7 @@ test('a thread that goes into the Vault or is deleted has no readers any more, a
   await expect.poll(seen).toContain('Invalid or disabled link')
 })
 
-test('a thread that comes back from the Vault and is published again keeps its link, whatever its first withdrawal met', async () => {
+test('a link that is published again stays valid although the request to end it had failed before', async () => {
   await newThread(page, 'Braga')
   await ask('a escadaria')
   await publish()
@@ -117,7 +117,7 @@ test('a thread that comes back from the Vault and is published again keeps its l
   link = await publish()
   await page.reload()
   await page.getByTitle('Thread com link público ativo').waitFor()
-  // The errand is off the device's list once it was thought about.
+  // The request to end the old link is no longer on the device's list.
   const errands = () =>
     page.evaluate(() => Object.keys(localStorage).filter(key => key.startsWith('velmora-unpublish')))
   await expect.poll(errands).toEqual([])

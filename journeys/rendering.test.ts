@@ -61,11 +61,11 @@ ${F}
 [[/OPCOES]]
 [[RESUMO]]Um plano inteiro.[[/RESUMO]]`
 
-/** Sends an answer in small pieces, slowly enough for each to be drawn. */
+/** Answers in small pieces, slowly enough for each to be drawn. */
 const slowly =
   (text: string, pause = 8) =>
   async (asked: Asked) => {
-    // The answer before may still get its sentence.
+    // A request without `stream` is for the summary of the previous answer.
     if (!asked.body.stream) return says('Resumo.')(asked)
     for (let at = 0; at < text.length; at += 23) {
       asked.say(text.slice(at, at + 23))
@@ -76,14 +76,14 @@ const slowly =
 
 const reply = () => conversation(page).locator('.bubble-content').last()
 
-test('a reply that arrived in pieces looks as it does when it is opened again', async () => {
+test('a streamed reply looks the same after a reload', async () => {
   await newThread(page, 'Aos pedaços')
   api.answer = slowly(REPLY)
   await send(page, 'Faça um plano')
   const title = reply().locator('.md-h1')
   await title.waitFor()
   await reply().locator('.md-p').first().waitFor()
-  // What is complete is never drawn again: a mark on it stays.
+  // Complete parts are never drawn again, so a mark on one stays.
   await title.evaluate(element => element.setAttribute('data-mine', ''))
   await replyEnds(page)
   expect(await title.evaluate(element => element.hasAttribute('data-mine'))).toBe(true)
@@ -94,7 +94,7 @@ test('a reply that arrived in pieces looks as it does when it is opened again', 
   expect(arrived).toBe(await reply().innerHTML())
 })
 
-test('of a reply with hundreds of parts nothing is missing, though the browser lays out only those nearby', async () => {
+test('a reply with hundreds of parts is complete, although only visible parts are laid out', async () => {
   await newThread(page, 'Centenas')
   const part = (at: number) => `Parte ${at}\n\n- um\n  - dois\n\n${F}js\n${CODE}\n${F}`
   api.answer = slowly(Array.from({ length: 60 }, (_, at) => part(at)).join('\n\n'), 0)
@@ -114,7 +114,7 @@ test('of a reply with hundreds of parts nothing is missing, though the browser l
   await openThread(page, 'Aos pedaços')
 })
 
-test('the buttons of a reply do what they say', async () => {
+test('the buttons of a reply copy and download its content', async () => {
   const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
   const code = reply().locator('.code-block-wrapper').first()
   await code.getByRole('button', { name: 'Copy' }).click()
@@ -128,7 +128,7 @@ test('the buttons of a reply do what they say', async () => {
   await page.getByText('Resposta copiada!').waitFor()
   await expect.poll(clipboard).toMatch(/^# Plano[\s\S]*- Segunda\n\nUm plano inteiro\.$/)
 
-  // Over plain http, as a phone at home has it, browsers offer no clipboard.
+  // Without HTTPS, for example on a phone in the home network, browsers offer no clipboard.
   await page.evaluate(() => Object.defineProperty(navigator, 'clipboard', { value: undefined, configurable: true }))
   await code.getByRole('button', { name: 'Copy' }).click()
   await promptBox(page).press('Control+V')
@@ -153,7 +153,7 @@ test('the buttons of a reply do what they say', async () => {
   await promptBox(page).fill('')
 })
 
-test('cells of a spreadsheet are pasted as text, though a picture of them comes along', async () => {
+test('spreadsheet cells are pasted as text, although the clipboard also has a picture of them', async () => {
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(9, 9)
     canvas.getContext('2d')
@@ -166,7 +166,7 @@ test('cells of a spreadsheet are pasted as text, though a picture of them comes 
   await promptBox(page).fill('')
 })
 
-test('a preview runs what the model wrote, and it reaches nothing of the program', async () => {
+test('a preview runs the model’s page, which can’t reach the program', async () => {
   let alerts = 0
   page.on('dialog', dialog => {
     alerts++
@@ -186,7 +186,7 @@ test('a preview runs what the model wrote, and it reaches nothing of the program
   await page.getByRole('button', { name: 'Salvar em Arquivos da Thread' }).click()
   await page.getByRole('button', { name: 'Salvar', exact: true }).click()
   await page.getByRole('button', { name: 'Fechar' }).click()
-  // Whose pointer only comes by the saved one sees it, and is asked nothing.
+  // Hovering over the saved file shows its preview, but no dialog of its script.
   await page.locator('.file-thumb').hover()
   await page.frameLocator('.file-preview iframe').getByText('null fechado').waitFor()
   await page.mouse.move(0, 0)
@@ -222,13 +222,13 @@ test('stars, favourites and a rewind stay with the thread', async () => {
   await expect.poll(() => list.getByText(/^Resposta/).count()).toBe(4)
 })
 
-test('above long code at its end, a thread opens with what was said before', async () => {
+test('a thread that ends with long code also shows the message before at once', async () => {
   await openThread(page, 'Marcas')
   api.answer = says(`${F}js\n${CODE.repeat(3)}\n${F}`)
   await send(page, 'em código')
   await replyEnds(page)
   await toGrid(page)
-  /** What stands there in the first frame: the rest follows soon. */
+  /** The text in the first frame. The rest is drawn soon after. */
   const first = page.evaluate(
     () =>
       new Promise<string>(done => {
@@ -245,7 +245,7 @@ test('above long code at its end, a thread opens with what was said before', asy
   expect(await first).toContain('Resposta três')
 })
 
-test('the list follows a reply only for those who are at its end', async () => {
+test('the list scrolls along with a reply only while its end is in view', async () => {
   await newThread(page, 'Longa')
   const list = conversation(page)
   const top = () => list.evaluate(element => element.scrollTop)
@@ -257,7 +257,7 @@ test('the list follows a reply only for those who are at its end', async () => {
 
   api.answer = slowly(Array.from({ length: 80 }, (_, at) => `Linha ${at}`).join('\n\n'), 40)
   await send(page, 'mais')
-  // Whoever sends something sees it answered, wherever they were reading.
+  // A new prompt scrolls to its answer, whatever was in view.
   const line = list.getByText('Linha 3', { exact: true })
   await expect.poll(async () => (await line.boundingBox())!.y).toBeLessThan(600)
   await list.hover()
@@ -271,14 +271,14 @@ test('the list follows a reply only for those who are at its end', async () => {
   await list.getByText('Linha 79').waitFor()
   await expect.poll(left).toBeLessThan(2)
 
-  // Another answer to an earlier prompt begins before the eyes of whoever asked for it at the end of the old one.
+  // A new answer to an earlier prompt scrolls to its beginning.
   api.answer = slowly(Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n'), 40)
   await list.getByRole('button', { name: 'Nova resposta' }).first().click()
   const beginning = list.getByText('Trecho 0', { exact: true })
   await expect.poll(async () => Math.abs((await beginning.boundingBox())!.y - 400)).toBeLessThan(340)
   await replyEnds(page)
 
-  // One that never came is asked for again, and read from its beginning.
+  // An answer that is requested again after an error is shown from its beginning, without scrolling along.
   api.answer = asked => asked.refuse(400, {})
   await send(page, 'ainda mais')
   const again = list.getByRole('button', { name: 'Tentar novamente' })
@@ -290,7 +290,7 @@ test('the list follows a reply only for those who are at its end', async () => {
   expect(await left()).toBeGreaterThan(400)
 })
 
-test('a click into an answer that is still coming keeps its words where they are', async () => {
+test('a click into a running answer stops the scrolling', async () => {
   await newThread(page, 'Clique')
   const list = conversation(page)
   api.answer = says(Array.from({ length: 60 }, (_, at) => `Parágrafo ${at}`).join('\n\n'))
@@ -305,7 +305,7 @@ test('a click into an answer that is still coming keeps its words where they are
   expect((await line.boundingBox())!.y).toBe(y)
 })
 
-test('the sentence that comes after an answer pushes none of its buttons out of sight', async () => {
+test('the summary below an answer doesn’t push its buttons out of view', async () => {
   await newThread(page, 'Resumida')
   const summary = newGate()
   const paragraphs = Array.from({ length: 13 }, (_, at) => `Trecho ${at} com algumas palavras`).join('\n\n')
@@ -315,7 +315,7 @@ test('the sentence that comes after an answer pushes none of its buttons out of 
       : void summary.opened.then(() => says('Uma frase longa. '.repeat(14))(asked))
   await send(page, 'Conte')
   await replyEnds(page)
-  // Whoever is about to press one of them is waited for.
+  // The summary waits while the pointer is over the buttons.
   await page.mouse.move(0, 0)
   const isInSight = () =>
     conversation(page).evaluate(list => {
@@ -328,7 +328,7 @@ test('the sentence that comes after an answer pushes none of its buttons out of 
   await expect.poll(isInSight).toBe(true)
 })
 
-test('a question stays in sight above its short answer, and the keyboard takes the scrolling over', async () => {
+test('a short answer is shown together with its question, and a key press stops the scrolling', async () => {
   await newThread(page, 'Curtas')
   const list = conversation(page)
   const paragraphs = Array.from({ length: 60 }, (_, at) => `Trecho ${at}`).join('\n\n')
@@ -343,7 +343,7 @@ test('a question stays in sight above its short answer, and the keyboard takes t
   const placeOf = async (text: string) => (await list.getByText(text, { exact: true }).boundingBox())!.y
   await expect.poll(() => placeOf('Só isto.')).toBeLessThan(700)
   const answer = await placeOf('Só isto.')
-  // Nothing but the room for a summary stands below.
+  // Below the answer there is only space for its summary.
   expect(answer).toBeGreaterThan(500)
   expect(await placeOf('pouco')).toBeGreaterThan(answer - 150)
 
@@ -359,8 +359,8 @@ test('a question stays in sight above its short answer, and the keyboard takes t
   expect(await placeOf('mais')).toBe(here)
 })
 
-test('a stored card is shown without whatever could run', async () => {
-  // The browser reports every handler that it only reads, even where nothing could run it.
+test('a stored card is shown without scripts and handlers', async () => {
+  // The browser reports each inline handler that it parses, even if it can't run.
   page.context().removeAllListeners('console')
   await newThread(page, 'Cartões')
   await page.evaluate(async () => {
@@ -379,7 +379,7 @@ test('a stored card is shown without whatever could run', async () => {
       <button id="sendBtn" data-act="send-list">bom</button><button data-act="constructor">mau</button><p style="color: red">cartão</p>
       <i class="fas fa-spinner fa-spin grande"></i><i data-lucide="send"></i><i class="fas"></i>`
     thread.messages.push({ mid: 'c', role: 'ai', isHtml: true, content })
-    // The page, which may be about to write it again, takes it for what another window wrote.
+    // The mark of another window, so that the page doesn't overwrite the record.
     thread.copy = 'other'
     store.put({ key: record.key, value: JSON.stringify(thread) })
     await new Promise(done => {
@@ -395,7 +395,7 @@ test('a stored card is shown without whatever could run', async () => {
   expect(await page.evaluate(() => 'hurt' in window)).toBe(false)
   await expect.poll(() => card.locator('[data-act]').count()).toBe(1)
   await expect.poll(() => card.locator('[id], [onerror], script, a[href]').count()).toBe(0)
-  // Icons of earlier versions stand there as names.
+  // Earlier versions stored icons by their names.
   expect(await card.locator('svg.ic-spin.grande > path, svg:not(.ic-spin) > path').count()).toBeGreaterThan(1)
   expect(await card.locator('i').count()).toBe(1)
   await openThread(page, 'Marcas')

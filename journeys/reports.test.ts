@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ana, bruno, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 
-test('somebody reports an error with a picture, and whoever runs the platform looks at it, settles it and deletes it', async () => {
+test('a person reports an error with a picture, and a SuperAdmin reads, resolves and deletes the report', async () => {
   const velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
   const admin = await (await newDevice()).newPage()
   await enter(admin, velmora.url, ana, velmora.invite)

@@ -22,7 +22,7 @@ vi.setConfig({ testTimeout: 240_000, hookTimeout: 180_000 })
 
 const carla: Person = { name: 'Carla Nunes', email: 'carla@exemplo.com', password: 'mais uma senha boa 3' }
 
-/** What a model makes of a part of any document. */
+/** The model's analysis of each part of a document. */
 const lesson = {
   resumo: 'O salário de cada um.',
   nodes: [{ id: 'teto', label: 'Teto salarial', type: 'conceito', summary: 'Nove mil.' }],
@@ -31,24 +31,24 @@ const lesson = {
 }
 const analyses = ({ question }: Asked) => /^(Documento:|Analise o texto abaixo)/.test(question)
 
-test('a room and its model know what was said or brought there, and each person keeps what they wrote alone', async () => {
+test('a room and its model get only what was shared there, and what people write alone stays private', async () => {
   const api = await startScriptedApi()
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
-  const come = async (person: Person) => {
+  const enterAs = async (person: Person) => {
     await makeAccount(service.url, person, service.invite)
     const page = await (await newDevice()).newPage()
     await signIn(page, service.url, person)
     return page
   }
-  const [host, second, third] = [await come(ana), await come(bruno), await come(carla)]
+  const [host, second, third] = [await enterAs(ana), await enterAs(bruno), await enterAs(carla)]
 
   const answer = (text: string) => {
     api.answer = asked => says(analyses(asked) ? JSON.stringify(lesson) : asked.body.stream ? text : 'Resumo.')(asked)
   }
-  /** What the model was told with the latest question that ends so. */
+  /** Returns all messages of the latest request whose question ends like this. */
   const told = async (question: string) => {
     const find = () => api.asked.findLast(asked => asked.body.stream && asked.question.endsWith(question))
     await expect.poll(find).toBeTruthy()
@@ -56,7 +56,7 @@ test('a room and its model know what was said or brought there, and each person 
       .body.messages.map(({ content }) => content)
       .join('\n')
   }
-  /** Somebody asks, and all these read the answer. */
+  /** The first page asks a question, and the others wait until they see the answer. */
   const ask = async (question: string, text: string, [asker, ...others]: Page[]) => {
     answer(text)
     await expect.poll(() => promptBox(asker).isEnabled()).toBe(true)
@@ -87,7 +87,7 @@ test('a room and its model know what was said or brought there, and each person 
     await conversation(host).getByText(`"${name}" entrou na base desta thread`).waitFor()
   }
 
-  // Before there is a room: a file with a prompt, and a document that only its owner sees.
+  // Before the room opens, the host sends a file with a prompt, and adds a document to the knowledge base.
   await newThread(host, 'Proposta')
   await dropFiles(promptBox(host), [
     { name: 'contrato.txt', type: 'text/plain', bytes: Buffer.from('A cláusula nove proíbe multas.') },
@@ -96,7 +96,7 @@ test('a room and its model know what was said or brought there, and each person 
   expect(await ask('Guarde o contrato', 'Guardado.', [host])).toContain('cláusula nove')
   await toBase('janeiro.txt')
 
-  // Opening brings the whole conversation, as the dialog says, and nothing of the base.
+  // Opening the room shares the whole conversation, as the dialog says, but not the knowledge base.
   await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
   await host.getByText('Quem entrar lê toda a conversa até aqui.').waitFor()
   await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
@@ -111,7 +111,7 @@ test('a room and its model know what was said or brought there, and each person 
     expect(await text(page)).not.toMatch(/cláusula|salári/i)
   }
 
-  // The file's text is told to the model of whoever has it, in later questions too.
+  // Only the model of the person who has the file gets its text, in later questions too.
   const everybody = [host, second, third]
   const asked = await ask('Que multa há?', 'Nenhuma multa.', everybody)
   expect(asked).toContain('cláusula nove')
@@ -125,7 +125,7 @@ test('a room and its model know what was said or brought there, and each person 
   await ask('Seguimos?', 'Sigam.', everybody)
   for (const page of [second, third]) expect(await text(page)).not.toMatch(/fevereiro|salári/i)
 
-  // They write in one plan.
+  // All of them edit the same plan.
   const branch = (page: Page, at = 0) => page.getByTitle('Nome do ramo').nth(at)
   api.answer = says('{"resumo": "Por partes", "ramos": ["Público", "Canais"]}')
   await send(host, '/estruturar o lançamento')
@@ -133,7 +133,7 @@ test('a room and its model know what was said or brought there, and each person 
   await branch(second).fill('Leitores')
   for (const page of everybody) await expect.poll(() => branch(page).inputValue()).toBe('Leitores')
 
-  // The owner goes on alone, also in the place of what the room had answered, and in its plan.
+  // The host continues alone, replaces an answer of the room, and edits the plan.
   await leave(host)
   await branch(host).fill('Cortes')
   expect(await ask('Só para mim: quem eu corto?', 'Corte o Bruno.', [host])).toContain('Sigam.')
@@ -146,7 +146,7 @@ test('a room and its model know what was said or brought there, and each person 
   await bubble(host, 'Cobrem multa do Bruno.').getByText('Só você').waitFor()
   await replyEnds(host)
 
-  // What a member writes alone stays theirs too, in the one copy that they have.
+  // What a member writes alone stays in that member's copy of the thread.
   await ask('Só do Bruno', 'Entre nós dois.', [second])
   await branch(second, 1).fill('Canal do Bruno')
 
@@ -171,7 +171,7 @@ test('a room and its model know what was said or brought there, and each person 
     ['Leitores', 'Canais'],
   ])
 
-  // In the room, another answer to what was asked alone is its person's too, and stands where the old one did.
+  // A new answer to a private prompt stays private, and replaces the old one in its place.
   answer('Corte ninguém.')
   await bubble(host, 'Corte a Carla.').getByRole('button', { name: 'Nova resposta' }).click()
   await conversation(host).getByText('Corte ninguém.').waitFor()
@@ -179,7 +179,7 @@ test('a room and its model know what was said or brought there, and each person 
   expect(await told('quem eu corto?')).toContain('Sigam.')
   expect(await text(host)).toMatch(/quem eu corto\?.*Corte ninguém\..*Quem vem\?/s)
 
-  // Somebody who was removed reads nothing more.
+  // A person who was removed from the room gets no more messages.
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Remover Carla Nunes da sala' }).click()
   await host.getByRole('dialog').last().getByRole('button', { name: 'Remover', exact: true }).click()
@@ -188,7 +188,7 @@ test('a room and its model know what was said or brought there, and each person 
   await ask('E sem a Carla?', 'Somos dois.', [host, second])
   expect(await text(third)).not.toContain('sem a Carla')
 
-  // One yes shows the room what was written alone.
+  // The host can agree to share what was written alone.
   await leave(host)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByRole('button', { name: 'Mostrar à sala' }).click()
@@ -203,7 +203,7 @@ test('a room and its model know what was said or brought there, and each person 
   await expect.poll(() => second.getByRole('article', { name: 'Proposta' }).count()).toBe(1)
 })
 
-test('a company’s base and instructions are told where all belong to it, and everybody sees what an answer was made from', async () => {
+test('an organisation’s documents and instructions are used only if all people in the room belong to it, and all see the sources', async () => {
   const api = await startScriptedApi()
   const vendors = await startVendors({
     'pt.wikipedia.org/w/api.php': {
@@ -224,12 +224,16 @@ test('a company’s base and instructions are told where all belong to it, and e
     'invites/FORA': { active: true, role: 'domestic' },
   })
   await service.backend.store.execute("insert into instructions values ('org:acme', 'Cite a norma interna.', 1)")
-  const come = async (person: Person, code: string) => {
+  const enterAs = async (person: Person, code: string) => {
     const page = await (await newDevice()).newPage()
     await signUp(page, service.url, person, code)
     return page
   }
-  const [host, colleague, outsider] = [await come(ana, 'CHEFE'), await come(bruno, 'COLEGA'), await come(carla, 'FORA')]
+  const [host, colleague, outsider] = [
+    await enterAs(ana, 'CHEFE'),
+    await enterAs(bruno, 'COLEGA'),
+    await enterAs(carla, 'FORA'),
+  ]
   const press = (name: string) => host.getByRole('button', { name, exact: true }).click()
   for (const name of ['Admin', 'Conhecimento', 'Novo projeto de conhecimento']) await press(name)
   await host.getByLabel('Nome do novo projeto:').getByRole('textbox').fill('Manuais')
@@ -257,7 +261,7 @@ test('a company’s base and instructions are told where all belong to it, and e
   }
   const ask = async (question: string) => {
     await send(host, question)
-    // It leaves the box once the room gave its turn.
+    // The prompt is sent once the room has given the turn.
     await conversation(host).getByText(question).first().waitFor()
     await replyEnds(host)
     return JSON.stringify(api.asked.findLast(asked => asked.body.stream)?.body.messages)

@@ -32,18 +32,18 @@ beforeAll(async () => {
     MODEL_API_UMA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   for (const person of [ana, bruno, carla]) await makeAccount(service.url, person, service.invite)
-  const come = async (person: Person) => {
+  const openPageOf = async (person: Person) => {
     const page = await (await newDevice()).newPage()
     await signIn(page, service.url, person)
     return page
   }
-  ;[host, second, third] = await Promise.all([ana, bruno, carla].map(come))
+  ;[host, second, third] = await Promise.all([ana, bruno, carla].map(openPageOf))
 })
 
 const reads = (page: Page, text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
 const everybodyReads = (text: string) => Promise.all([host, second, third].map(page => reads(page, text)))
 
-/** What was said, also out of sight, without the greeting that each device makes for itself. */
+/** All messages, also hidden ones, without the greeting that each device adds itself. */
 const said = async (page: Page) =>
   (await conversation(page).locator('.bubble.user, .bubble-content').allTextContents())
     .map(text => text.trim())
@@ -53,7 +53,7 @@ const branch = (page: Page, at: number) => page.getByTitle('Nome do ramo').nth(a
 
 const faces = (page: Page, look = '') => page.locator(`#coopPresenceBar .coop-face${look}`)
 
-/** Begins a session on the thread that the host has open. */
+/** Opens a room for the host's open thread, and returns its code. */
 const openRoom = async () => {
   await host.getByRole('button', { name: 'Co-Op: colaborar nesta thread' }).click()
   await host.getByRole('button', { name: 'Iniciar nova sessão CO-OP' }).click()
@@ -64,7 +64,7 @@ const openRoom = async () => {
   return code
 }
 
-/** Whoever ends it for others reads so first. */
+/** Leaves the room. The host has to confirm, since that ends it for everybody. */
 const leave = async (page: Page, endsIt = page === host) => {
   await page.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await page.getByRole('button', { name: 'Sair da sessão' }).click()
@@ -75,7 +75,7 @@ const secondLeads = async () => {
   await host.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await host.getByRole('button', { name: 'Passar a liderança para Bruno Melo' }).click()
   await host.getByRole('button', { name: 'Passar a liderança', exact: true }).click()
-  // Nobody leads who hasn't agreed.
+  // The new host has to agree.
   await second.getByText('quer passar a liderança desta sessão para você.').waitFor()
   await host.getByText('(ainda não respondeu)').waitFor()
   await second.getByRole('button', { name: 'Aceitar' }).click()
@@ -83,19 +83,19 @@ const secondLeads = async () => {
   await host.getByRole('button', { name: 'Fechar' }).last().click()
 }
 
-/** Holds the answer to the next question back until the test wants it. */
+/** Resolves to the next question to the model, which the test then answers. */
 const heldAnswer = () =>
   new Promise<Asked>(done => {
     api.answer = asked => (asked.body.stream ? done(asked) : says('Resumo.')(asked))
   })
 
-test('three people work on one thread, each loses the network once, and all keep the conversation', async () => {
+test('three people share one thread, and all have the whole conversation after each was offline once', async () => {
   await newThread(host, 'Lançamento')
   api.answer = says('Comecem pelo nome.')
   await send(host, 'Por onde começamos?')
   await replyEnds(host)
   const code = await openRoom()
-  // Many click twice, copy the link in the place of the code, and press Enter twice.
+  // Many people double-click, paste the link instead of the code, and press Enter twice.
   await second.getByRole('button', { name: 'Entrar em sala CO-OP' }).dblclick({ delay: 50 })
   await second.keyboard.insertText(`${service.url}/?coop=${code.toLowerCase()} `)
   await second.keyboard.press('Enter')
@@ -105,7 +105,7 @@ test('three people work on one thread, each loses the network once, and all keep
   for (const page of [host, second, third]) await expect.poll(() => faces(page).count()).toBe(3)
   expect(await second.getByRole('dialog').count()).toBe(0)
 
-  // One asks at a time, and the others see who.
+  // One person can ask at a time, and the others see who it is.
   const asked = heldAnswer()
   await send(second, 'Sugira um nome')
   const { end, say } = await asked
@@ -117,7 +117,7 @@ test('three people work on one thread, each loses the network once, and all keep
   end()
   await everybodyReads('Aurora.')
 
-  // Of two who ask at the same moment, one gets the turn and the other keeps the text.
+  // If two people ask at the same time, one gets the turn, and the other keeps the text.
   await expect.poll(() => promptBox(host).isEnabled()).toBe(true)
   const one = heldAnswer()
   await promptBox(host).fill('Pergunta da Ana')
@@ -133,12 +133,12 @@ test('three people work on one thread, each loses the network once, and all keep
   await replyEnds(asks)
   api.answer = says('Segunda resposta.')
   await expect.poll(() => promptBox(waits).isEnabled()).toBe(true)
-  // Who was writing there goes on.
+  // The prompt box gets the focus back.
   await expect.poll(() => promptBox(waits).evaluate(box => box === document.activeElement)).toBe(true)
   await promptBox(waits).press('Enter')
   await everybodyReads('Segunda resposta.')
 
-  // They talk beside it, and a line becomes a prompt.
+  // A line of the room's chat can be used as a prompt.
   await third.getByRole('button', { name: 'Chat da Sessão' }).click()
   await third.getByLabel('Mensagem para a equipe...').fill('E um slogan?')
   await third.getByLabel('Mensagem para a equipe...').press('Enter')
@@ -151,12 +151,12 @@ test('three people work on one thread, each loses the network once, and all keep
   await third.getByLabel('Mensagem para a equipe...').fill('Como em https://exemplo.com/a_(b).')
   await third.getByLabel('Mensagem para a equipe...').press('Enter')
   await second.getByRole('link', { name: 'https://exemplo.com/a_(b)', exact: true }).waitFor()
-  // It lies over the panel that is open, and takes nothing of the conversation.
+  // The chat covers the right panel, and not the conversation.
   const [talk, panel] = ['#coopChatBox', 'aside.right'].map(place => second.locator(place).boundingBox())
   expect((await talk)!.x).toBeGreaterThanOrEqual((await panel)!.x)
   await second.locator('#coopChatBox').getByRole('button', { name: 'Fechar' }).click()
 
-  // They write in one plan, and whoever asked for it carries it out.
+  // All edit the same plan, and the person who asked for it runs it.
   api.answer = says('{"resumo": "Por partes", "ramos": ["Público", "Canais"]}')
   await send(second, '/estruturar o lançamento')
   for (const page of [host, second, third]) await branch(page, 1).waitFor()
@@ -189,7 +189,7 @@ test('three people work on one thread, each loses the network once, and all keep
   expect(whole).toHaveLength(17)
   for (const page of [second, third]) await expect.poll(() => said(page)).toEqual(whole)
 
-  // The session changes hands, and ends with its new host.
+  // After a change of host, the new one ends the session.
   await secondLeads()
   await leave(second, true)
   await Promise.all([host, third].map(page => page.getByText('O anfitrião encerrou a sessão CO-OP.').waitFor()))
@@ -199,7 +199,7 @@ test('three people work on one thread, each loses the network once, and all keep
     await page.reload()
   }
   const kept = third.getByLabel('Lançamento', { exact: true })
-  // What a card offers under the pointer moves nobody's face.
+  // The buttons that a card shows on hover don't move the faces.
   const toEdge = () =>
     kept.evaluate(
       card => card.getBoundingClientRect().right - card.querySelector('.stack')!.getBoundingClientRect().right,
@@ -212,7 +212,7 @@ test('three people work on one thread, each loses the network once, and all keep
   for (const asker of ['Bruno Melo', 'Carla Nunes']) await reads(third, `→ ${asker}`)
 })
 
-test('whoever comes back to a room brings only what was said in it, and is told when it has begun anew', async () => {
+test('a person who comes back to a room shares only what was said in it, and learns if it was reopened meanwhile', async () => {
   await newThread(host, 'Orçamento')
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
@@ -229,7 +229,7 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await promptBox(second).fill('Um rascunho')
   await second.getByRole('button', { name: 'Reentrar na sala' }).click()
   await second.getByText('Você entrou na sala').waitFor()
-  // The room reads along, but not in what somebody had begun alone.
+  // The room sees a prompt being typed, but not a draft from before the return.
   await promptBox(second).press('End')
   await promptBox(second).press('Backspace')
   await second.evaluate(() => new Promise(done => setTimeout(done, 400)))
@@ -239,13 +239,13 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   expect(sent.join()).not.toContain('rascunh')
   await promptBox(second).fill('')
 
-  // Whoever has opened the room may go on alone too.
+  // The host can also continue alone.
   await host.reload()
   api.answer = says('Só você lê.')
   await send(host, 'Só para a Ana')
   await reads(host, 'Só você lê.')
   await replyEnds(host)
-  // What they ask while the room still opens is for everybody.
+  // A prompt that is sent while the room is opening is for everybody.
   await host.context().setOffline(true)
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByRole('button', { name: 'Manter só comigo' }).click()
@@ -271,7 +271,7 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   expect(await said(host)).toEqual(['Só para a Ana', 'Só você lê.', ...together, 'E agora?', 'Para todos.'])
   expect(await said(second)).toEqual([...together, 'Só para mim', 'Fica entre nós.', 'E agora?', 'Para todos.'])
 
-  // Nor does a model know of it whose answer all of them read, whatever it is asked for.
+  // The model doesn't get the private messages either when the whole room reads its answer.
   await replyEnds(second)
   api.answer = says('{"titulo": "Nome para todos"}')
   await send(second, 'Renomeie esta conversa')
@@ -284,7 +284,7 @@ test('whoever comes back to a room brings only what was said in it, and is told 
   await leave(host, false)
 })
 
-test('what a command or a document brings reaches everybody at once, in one order', async () => {
+test('results of commands and documents reach everybody in the same order', async () => {
   await newThread(host, 'Contas')
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
@@ -309,7 +309,7 @@ test('what a command or a document brings reaches everybody at once, in one orde
   const order = /\/task.*Nenhum app.*contas\.txt.*Maio custou.*Então seguimos.*Combinado/s
   for (const page of [host, second]) expect(await conversation(page).innerText()).toMatch(order)
 
-  // What a reload cut short comes late, and stands with its question for everybody.
+  // An answer that was cut off by a reload arrives late, but in its place after its question.
   const cut = heldAnswer()
   await send(second, 'Quanto em junho?')
   ;(await cut).say('Junho custou menos')
@@ -326,7 +326,7 @@ test('what a command or a document brings reaches everybody at once, in one orde
   const late = /Quanto em junho.*Junho custou menos.*Até quando.*Até sexta/s
   for (const page of [host, second]) await expect.poll(() => conversation(page).innerText()).toMatch(late)
 
-  // A room's link leads into the room, whatever its window showed before.
+  // A room's link opens the room, whatever the window showed before.
   await host.getByRole('button', { name: 'Admin', exact: true }).click()
   await host.getByRole('button', { name: 'Voltar ao app' }).waitFor()
   await host.goto(`${service.url}/?coop=${code}`)
@@ -334,7 +334,7 @@ test('what a command or a document brings reaches everybody at once, in one orde
   await leave(host)
 })
 
-test('a new answer reaches everybody in its turn, and what somebody asks alone stays theirs', async () => {
+test('a repeated answer reaches everybody, and prompts written alone stay private', async () => {
   await newThread(host, 'Cores')
   api.answer = says('Azul.')
   await send(host, 'Que cor?')
@@ -343,7 +343,7 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await second.goto(`${service.url}/?coop=${code}`)
   await reads(second, 'Azul.')
 
-  // Whoever asked has it answered anew, and nobody else.
+  // Only the person who asked can request a new answer.
   expect(await second.getByRole('button', { name: 'Nova resposta' }).count()).toBe(0)
   const anew = heldAnswer()
   await host.getByRole('button', { name: 'Nova resposta' }).click()
@@ -354,7 +354,7 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await reads(second, 'Verde.')
   for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(['Que cor?', 'Verde.'])
 
-  // Why there is no answer is for everybody, and another try for whoever asked.
+  // Everybody sees an error, but only the person who asked can retry.
   api.answer = asked => asked.refuse(500, { error: { message: 'sobrecarga' } })
   await send(host, 'E qual fundo?')
   for (const page of [host, second]) await reads(page, /sobrecarga|Tente novamente/)
@@ -365,7 +365,7 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await replyEnds(host)
   const colours = ['Que cor?', 'Verde.', 'E qual fundo?', 'Branco.', 'E a letra?', 'Cinza.', 'E a borda?', 'Nenhuma.']
 
-  // What somebody brings back while they are cut off comes after the turn that another one has by then.
+  // A change made offline waits for the turn that another person has by then.
   api.answer = says('Cinza.')
   await send(second, 'E a letra?')
   await reads(host, 'Cinza.')
@@ -387,7 +387,7 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   for (const page of [host, second]) await expect.poll(() => said(page)).toEqual(colours)
   await replyEnds(host)
 
-  // The session goes on, and is a click away, while its person looks at another thread.
+  // The session continues while the person looks at another thread, and is one click away.
   await newThread(second, 'Outra')
   await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await second.getByRole('button', { name: 'Abrir thread' }).click()
@@ -409,7 +409,7 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   const all = [...colours, 'E agora?', 'Para todos.']
   expect(await said(host)).toEqual(all)
 
-  // What somebody has hidden says nothing in a room that opens again, and comes back to its place for everybody.
+  // Hidden messages aren't shared when a room opens again. Restored ones return to their place for everybody.
   await replyEnds(host)
   await host.locator('#promptsContent').getByRole('button', { name: 'Voltar' }).first().click()
   await leave(host)
@@ -428,7 +428,7 @@ test('a new answer reaches everybody in its turn, and what somebody asks alone s
   await leave(host)
 })
 
-test('the host takes a turn back that somebody keeps, and that somebody out of the room', async () => {
+test('the host can take back a turn, and remove a person from the room', async () => {
   await newThread(host, 'Prazos')
   const code = await openRoom()
   await second.goto(`${service.url}/?coop=${code}`)
@@ -452,7 +452,7 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
     await expect.poll(() => said(page)).toEqual(['Quando?', 'Amanhã.', 'E até quando?', 'Na sexta.'])
   }
 
-  // What somebody takes away while it waits for the network is not asked.
+  // A prompt that is deleted while it waits for the network isn't sent.
   await host.context().setOffline(true)
   await send(host, 'Esqueça isto')
   await promptBox(host).fill('')
@@ -469,7 +469,7 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   expect(await said(second)).not.toContain('Esqueça isto')
   await replyEnds(host)
 
-  // Whoever is refused by their former room goes on alone, in any thread.
+  // A person who was removed from the room continues alone in their copy of the thread.
   await secondLeads()
   await second.getByRole('button', { name: 'Gerenciar sessão' }).click()
   await second.getByRole('button', { name: 'Remover Ana Prado da sala' }).click()
@@ -501,7 +501,7 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   await host.getByRole('button', { name: 'Fechar' }).last().click()
   await leave(host, false)
 
-  // The list stays with the room's code.
+  // The list of removed people is kept for the next room under the same code.
   await host.getByRole('button', { name: 'Reabrir coop' }).click()
   await host.getByRole('button', { name: 'Manter só comigo' }).click()
   await host.getByText('Sessão reaberta').waitFor()
@@ -511,7 +511,7 @@ test('the host takes a turn back that somebody keeps, and that somebody out of t
   await leave(host, false)
 })
 
-test('whoever signs out in a room finds its conversation on their other devices', async () => {
+test('the conversation of a room is on a person’s other devices after a sign-out', async () => {
   await newThread(host, 'Viagem')
   const code = await openRoom()
   const [here, there] = [await (await newDevice()).newPage(), await (await newDevice()).newPage()]
@@ -531,7 +531,7 @@ test('whoever signs out in a room finds its conversation on their other devices'
   await leave(host)
 })
 
-test('whoever archives a thread has left its room, which stands until they come back', async () => {
+test('archiving a thread leaves its room, which stays open for a return', async () => {
   await newThread(host, 'Reforma')
   const code = await openRoom()
   const enter = async (page: Page) => {
@@ -548,7 +548,7 @@ test('whoever archives a thread has left its room, which stands until they come 
   await host.getByRole('button', { name: 'Arquivar', exact: true }).click()
   await archive(host)
 
-  // Where they work on it again, it stands among their threads again.
+  // A person who joins again finds the thread among their threads again.
   await enter(host)
   const other = await (await newDevice()).newPage()
   await signIn(other, service.url, ana)
@@ -558,7 +558,7 @@ test('whoever archives a thread has left its room, which stands until they come 
   await archive(other)
 })
 
-test('a host who is there at two devices, in two languages, leaves the room at rest', async () => {
+test('a host with two devices in different languages doesn’t keep changing the room’s language', async () => {
   const other = await (await newDevice()).newPage()
   await signIn(other, service.url, ana)
   await other.locator('.person .face').click()

@@ -2,7 +2,7 @@ import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'nod
 import type { AddressInfo } from 'node:net'
 import { atTheEnd, newGate } from './ground'
 
-/** A request that reached the scripted API, with the means to answer it. */
+/** A request to the scripted API, with functions to answer it. */
 export interface Asked {
   path: string
   headers: IncomingHttpHeaders
@@ -12,14 +12,14 @@ export interface Asked {
     messages: { role: string; content: string | Record<string, unknown>[] }[]
     [field: string]: unknown
   }
-  /** The last message that a person wrote. */
+  /** The last message with the role 'user'. */
   question: string
-  /** Resolves when the caller hung up before the answer was complete. */
+  /** Resolves if the caller closes the connection before the answer is complete. */
   hungUp: Promise<void>
-  /** A piece of the answer: text, or reasoning. A request without `stream` gets all pieces together at `end`. */
+  /** Sends a piece of text; `think` sends a piece of reasoning. Without `stream`, all pieces are sent together at `end`. */
   say(content: string): void
   think(reasoning: string): void
-  /** Any bytes, as they stand, under status 200. */
+  /** Sends any bytes unchanged, with status 200. */
   raw(bytes: string | Uint8Array): void
   end(reason?: string): void
   refuse(status: number, body: unknown, headers?: Record<string, string>): void
@@ -28,23 +28,23 @@ export interface Asked {
 }
 
 export interface ScriptedApi {
-  /** Base address: `/v1/chat/completions`, `/v1/models` and, as a local server has it, `/api/tags` stand under it. */
+  /** The base URL of `/v1/chat/completions`, `/v1/models` and, as local servers have it, `/api/tags`. */
   url: string
   models: string[]
-  /** Refuses requests with any other key, once set. */
+  /** If set, requests with any other key are refused. */
   key?: string
-  /** Takes requests and never answers them. */
+  /** Whether requests are accepted but never answered. */
   silent?: boolean
   /** Every chat request so far. */
   asked: Asked[]
-  /** Answers each chat request. Tests put their own here; one that does nothing never answers. */
+  /** Called for each chat request. Tests replace it; if it does nothing, the request is never answered. */
   answer: (asked: Asked) => unknown
   close(): Promise<void>
   /** Listens again at the same address after `close`. */
   open(): Promise<void>
 }
 
-/** Sends a text in small pieces, as models do, and ends. */
+/** Answers with a text, in small pieces as models do. */
 export const says =
   (text: string, reasoning = '') =>
   (asked: Asked) => {
@@ -53,13 +53,13 @@ export const says =
     asked.end()
   }
 
-/** Answers so only when the test says it. */
+/** Delays an answer until the test calls `now`. */
 export const later = (answer: (asked: Asked) => unknown) => {
   const gate = newGate()
   return Object.assign((asked: Asked) => gate.opened.then(() => answer(asked)), { now: gate.open })
 }
 
-/** Calls tools, all at once, as a model that streams does. Its ids begin anew in each reply, as those of many do. */
+/** Answers with calls of tools. As with many models, their ids are the same in each answer. */
 export const calls =
   (...wanted: [name: string, given: object | string][]) =>
   (asked: Asked) => {
@@ -106,15 +106,15 @@ const receive = (path: string, headers: IncomingHttpHeaders, body: Asked['body']
       response.writeHead(status, { 'content-type': 'application/json', ...headers })
       response.end(typeof answer === 'string' ? answer : JSON.stringify(answer))
     },
-    // Node holds what was written until the end of this turn.
+    // Node sends what was written only at the end of this tick.
     breakOff: () => void setImmediate(() => response.destroy()),
   }
 }
 
-/** An outside model API of the OpenAI kind, whose every answer the test decides. */
+/** Starts a model API in OpenAI's format, whose answers the test decides. */
 export const startScriptedApi = async (models = ['modelo-a', 'modelo-b']): Promise<ScriptedApi> => {
   const server = createServer(async (request, response) => {
-    // A page asks a local server directly, from another origin.
+    // The page calls local servers directly, from another origin.
     response.setHeader('access-control-allow-origin', '*')
     response.setHeader('access-control-allow-headers', '*')
     if (request.method === 'OPTIONS') return response.writeHead(204).end()

@@ -46,8 +46,8 @@ const told = async (page: Page, text: string | RegExp) => {
 const leave = (page: Page) => page.getByRole('button', { name: 'Fechar' }).last().click()
 
 /**
- * Behind the page's back, as an old build or a fault of the disk would: the synced thread's record gets another title, the
- * Vault one a file, and the file store another account's file too.
+ * Damages the stored data, as an old version or a disk error could: changes the synced thread's title, and adds a file to the
+ * Vault thread and one of another account.
  */
 const tamper = (page: Page) =>
   page.evaluate(async () => {
@@ -90,7 +90,7 @@ const files = (page: Page) =>
       }),
   )
 
-test('clearing the cache brings the cloud copy back and loses nothing', async () => {
+test('clearing the cache restores the synced threads from the cloud and keeps private ones', async () => {
   await newThread(desk, 'Receitas', 'sync')
   await newThread(desk, 'Diário', 'cofre')
   await newThread(phone, 'Contas do celular', 'cofre')
@@ -117,7 +117,7 @@ test('clearing the cache brings the cloud copy back and loses nothing', async ()
   await expect.poll(() => files(desk)).toEqual(['file_da_ana', 'file_do_bruno'])
 })
 
-test('a device that can’t be read says so, and doesn’t claim that its cache was cleared', async () => {
+test('clearing the cache reports an error if the stored data can’t be read', async () => {
   const page = await home.newPage()
   await page.addInitScript(() => {
     const { getAll } = IDBObjectStore.prototype
@@ -133,7 +133,7 @@ test('a device that can’t be read says so, and doesn’t claim that its cache 
   await page.close()
 })
 
-test('erasing everything: not without the cloud, not by a slip, and never a Vault thread of another device', async () => {
+test('erasing all data needs a connection and a typed confirmation, and spares private threads on other devices', async () => {
   await home.setOffline(true)
   await press(desk, 'Apagar todos os dados')
   await told(desk, /Nada foi apagado. Conecte-se e tente novamente./)
@@ -150,7 +150,7 @@ test('erasing everything: not without the cloud, not by a slip, and never a Vaul
 
   const erase = async (typed: string) => {
     await press(desk, 'Apagar todos os dados')
-    // The cloud is asked first, and a connection that was lost takes its time to come back.
+    // The page asks the cloud first, and may still be reconnecting.
     const question = desk.getByRole('dialog', { name: /^APAGAR/ })
     await question.getByText('Seus projetos de conhecimento também permanecem').waitFor({ timeout: 40_000 })
     await answer(desk, 'Apagar todos os dados')

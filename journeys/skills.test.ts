@@ -39,7 +39,7 @@ beforeAll(async () => {
   await newThread(desk, 'Plano')
 })
 
-/** What the last conversation told the model besides its messages. */
+/** The system messages of the latest request. */
 const told = () =>
   (api.asked.findLast(({ body }) => body.stream)?.body.messages ?? [])
     .filter(({ role }) => role === 'system')
@@ -70,7 +70,7 @@ const chooseTone = async (page: Page, tone: string) => {
   await close(page)
 }
 
-test('skills and a tone reach the next request, and so does that they were switched off', async () => {
+test('skills and tone are sent with the next request, and switching them off is announced to the model', async () => {
   await openSkills(desk)
   await toggle(desk, 'Resumo executivo').click()
   await writeSkill(desk, 'Rimas', 'Responda em rimas.')
@@ -88,10 +88,10 @@ test('skills and a tone reach the next request, and so does that they were switc
   expect(told()).toContain('SKILLS DESATIVADAS: esta conversa usou skills antes (Resumo executivo, Rimas)')
 })
 
-test('three ratings teach how to answer', async () => {
+test('after three ratings the model is told how the person likes answers', async () => {
   await asks(desk, 'E por fim?')
   const stars = conversation(desk).getByRole('group', { name: 'Avaliar resposta' })
-  // What is still being learnt when the person has it forgotten is forgotten too.
+  // A reset also discards what is still being learnt at that moment.
   const { answer } = api
   const late: Asked[] = []
   api.answer = asked => (teaches(asked) ? late.push(asked) : answer(asked))
@@ -118,7 +118,7 @@ test('three ratings teach how to answer', async () => {
     .toContain('Termine com um exemplo.')
 })
 
-test('two devices keep what either changed, also without a connection', async () => {
+test('changes to skills on two devices are merged, also after one was offline', async () => {
   phone = await (await newDevice()).newPage()
   await signIn(phone, velmora.url, ana)
   await newThread(phone, 'Do telefone')
@@ -134,7 +134,7 @@ test('two devices keep what either changed, also without a connection', async ()
   await writeSkill(phone, 'Do telefone', 'Cite o telefone.')
   await toggle(phone, 'Foco em decisão').click()
   await close(phone)
-  // What waits outlives the window.
+  // Unsent changes survive a reload.
   await home.setOffline(false)
   await desk.reload()
   await desk.locator('#skillsBtn').waitFor()
@@ -157,7 +157,7 @@ test('two devices keep what either changed, also without a connection', async ()
   expect(told()).toContain('Termine com um exemplo.')
 })
 
-test('what two devices write of one skill stands, and where both wrote the same, so does either text', async () => {
+test('edits of one skill on two devices are merged, and conflicting ones are both kept', async () => {
   const edits = async (page: Page, skill: string, field: string, text: string) => {
     await openSkills(page)
     await page.getByRole('button', { name: `${skill}`, exact: true }).click()
@@ -168,7 +168,7 @@ test('what two devices write of one skill stands, and where both wrote the same,
       page.evaluate(() => Object.entries(localStorage).filter(([key, value]) => /unsent/.test(key) && value !== '[]'))
     await expect.poll(unsent).toEqual([])
   }
-  // The phone still shows what stood there when it was opened.
+  // The phone's dialog still shows the state from when it was opened.
   await edits(desk, 'Editar: Da mesa', 'Descrição curta', 'Sobre mesas')
   await edits(phone, 'Editar: Da mesa', 'Instruções para a IA', 'Cite a mesa do telefone.')
   await phone.getByText('Sobre mesas').waitFor()
@@ -204,7 +204,7 @@ test('what two devices write of one skill stands, and where both wrote the same,
   await desk.locator('#skillsBtn').waitFor()
 })
 
-test('what two devices write as an instruction, or about the person, stands too, whoever was offline or began earlier', async () => {
+test('instructions and profile texts from two devices are merged too', async () => {
   const texts = {
     instruction: {
       async open(page: Page) {
@@ -253,7 +253,7 @@ test('what two devices write as an instruction, or about the person, stands too,
   }
 })
 
-test('skills go to another account as a file, and nothing else does', async () => {
+test('skills can be exported and imported by another account, without any other data', async () => {
   await openSkills(desk)
   const [file] = await Promise.all([
     desk.waitForEvent('download'),
@@ -291,7 +291,7 @@ test('skills go to another account as a file, and nothing else does', async () =
   expect(await desk.getByRole('switch').count()).toBe(11)
 })
 
-test('of a skill that somebody switched on before they asked again, the model hears that it is new', async () => {
+test('a retry tells the model about a skill that was switched on meanwhile', async () => {
   await close(desk)
   await asks(desk, 'O que fazer primeiro?')
   const { answer } = api

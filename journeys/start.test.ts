@@ -7,8 +7,8 @@ beforeAll(async () => {
   velmora = await startVelmora({ VELMORA_DATA: temporaryFolder() })
 })
 
-/** Lets the page's time go on until it shows this. */
-const comes = (page: Page, button: string) =>
+/** Advances the page's clock until it shows this button. */
+const waitsFor = (page: Page, button: string) =>
   expect
     .poll(async () => {
       await page.clock.runFor(1000)
@@ -18,7 +18,7 @@ const comes = (page: Page, button: string) =>
 
 const signIn = (page: Page) => page.getByRole('button', { name: 'Entrar', exact: true }).waitFor()
 
-test('the sign-in comes though a file of the program got lost, and who waits for one that hangs reads what helps', async () => {
+test('the sign-in appears although a file failed to load, and a file that never arrives leads to a hint', async () => {
   const device = await newDevice()
   await device.clock.install()
   const page = await device.newPage()
@@ -31,23 +31,23 @@ test('the sign-in comes though a file of the program got lost, and who waits for
     return route.abort()
   })
   await page.goto(velmora.url, { waitUntil: 'commit' })
-  await comes(page, 'Entrar')
+  await waitsFor(page, 'Entrar')
   expect(lost.size).toBeGreaterThan(1)
 
   await page.unroute(parts)
   await page.route(/assets\/index-.*\.css$/, () => {}, { times: 1 })
   await page.reload({ waitUntil: 'commit' })
-  await comes(page, 'Entrar')
+  await waitsFor(page, 'Entrar')
 
   await page.route(/assets\/index-.*\.js$/, () => {}, { times: 1 })
   await page.reload({ waitUntil: 'commit' })
-  await comes(page, 'Recarregar a página')
+  await waitsFor(page, 'Recarregar a página')
   await page.getByText('Verifique sua internet').waitFor()
   await page.getByRole('button', { name: 'Recarregar a página' }).click()
   await signIn(page)
 })
 
-test('nobody waits for the database of a new device, and who waits for that of a used one reads what helps', async () => {
+test('the sign-in doesn’t wait for the database of a new device, and a blocked database leads to a hint', async () => {
   const fresh = await (await newDevice()).newPage()
   await fresh.addInitScript(() => {
     IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest
@@ -58,7 +58,7 @@ test('nobody waits for the database of a new device, and who waits for that of a
   const used = await newDevice()
   const older = await used.newPage()
   await older.goto(`${velmora.url}/icon.svg`)
-  // This window never lets a newer one change the database.
+  // A window that keeps an old version of the database open, and so blocks its upgrade.
   await older.evaluate(
     () =>
       new Promise(done => {
@@ -82,7 +82,7 @@ test('nobody waits for the database of a new device, and who waits for that of a
   await signIn(page)
 })
 
-test('what an older installation left on a device is gone at once, with the language of its page', async () => {
+test('data and language of an older installation are removed at the first start', async () => {
   const page = await (await newDevice()).newPage()
   await page.goto(`${velmora.url}/icon.svg`)
   await page.evaluate(() => {

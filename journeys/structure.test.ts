@@ -30,7 +30,7 @@ const download = async (page: Page, button: string) => {
   return { name: file.suggestedFilename(), text: await readFile(await file.path(), 'utf8') }
 }
 
-test('a plan is asked for, edited, carried out by branch and as a whole, and its trail is kept as a page', async () => {
+test('a plan can be created, edited, run by branch or as a whole, and exported', async () => {
   const page = await (await newDevice()).newPage()
   await enter(page, service.url, ana, service.invite)
   const plan = {
@@ -47,13 +47,13 @@ test('a plan is asked for, edited, carried out by branch and as a whole, and its
 
   await card(page).getByTitle('Nome do ramo').nth(1).fill('Parcerias')
   await card(page).getByLabel('Próximo passo sugerido').fill('Escolher o canal')
-  // Leaving the field saves it.
+  // Moving the focus saves the field.
   await card(page).getByTitle('Nome do ramo').first().focus()
   for (const text of ['Parcerias', 'Escolher o canal']) await expect.poll(() => stores(page, text)).toBe(true)
   await page.reload()
   await expect.poll(() => branchNames(page)).toEqual(['Público', 'Parcerias'])
 
-  // A name ends where its button begins, which says more in some languages.
+  // A long name doesn't run into its button, even in languages with longer texts.
   await page.getByRole('button', { name: ana.name }).click()
   await page.getByRole('button', { name: 'Meu perfil' }).click()
   await page.getByLabel('Idioma').selectOption('Русский')
@@ -70,7 +70,7 @@ test('a plan is asked for, edited, carried out by branch and as a whole, and its
   await card(page).getByRole('button', { name: 'Executar análise completa' }).click()
   await card(page).getByText('executado: completa').waitFor()
 
-  // The next plan knows of this one, and goes on with one of its branches.
+  // The model is told about this plan, and the next one continues a branch of it.
   Object.assign(plan, { tema: 'parcerias', ramos: ['Contrato'] })
   await send(page, '/estruturar <b>as parcerias</b>')
   await card(page).getByText('continuação').waitFor()
@@ -83,7 +83,7 @@ test('a plan is asked for, edited, carried out by branch and as a whole, and its
   expect(markdown.name).toBe('Trilha-Estrutura-Lançar- o app-.md')
   expect(markdown.text).toContain('E1R2 -->|"aprofunda"| E2')
 
-  // Anybody reads the page, without a network and without a script.
+  // The exported page works offline and without scripts.
   const exported = await download(page, 'Baixar .html')
   const reader = await (await newDevice({ offline: true, javaScriptEnabled: false })).newPage()
   await reader.setContent(exported.text)
@@ -92,7 +92,7 @@ test('a plan is asked for, edited, carried out by branch and as a whole, and its
   expect(await reader.locator('.result b').innerText()).toBe('Feito')
 })
 
-test('a plan reaches the thread that asked, can be stopped, and counts as carried out only once an answer came', async () => {
+test('a plan appears in the thread that asked, can be stopped, and counts as done only after a complete answer', async () => {
   const page = await (await newDevice()).newPage()
   await signIn(page, service.url, ana)
   const plans: ((text: string) => void)[] = []
@@ -117,7 +117,7 @@ test('a plan reaches the thread that asked, can be stopped, and counts as carrie
 
   await page.getByRole('button', { name: 'Tentar novamente' }).click()
   ;(await nextPlan())('Claro! Aqui vai o plano.')
-  // The model is told what it did wrong, while the person goes on elsewhere.
+  // The model is asked to correct its answer, while the person opens another thread.
   const again = await nextPlan()
   expect(api.asked.at(-1)!.question).toMatch(/^A resposta acima não veio em JSON válido/)
   await newThread(page, 'Outro assunto')
@@ -127,7 +127,7 @@ test('a plan reaches the thread that asked, can be stopped, and counts as carrie
   await openThread(page, 'Mudança')
   await expect.poll(() => branchNames(page)).toEqual(['Caixas', 'Contratos'])
 
-  // What was written in the first one isn't lost with another one in its place.
+  // The old plan, with the person's text, can be restored after a new one has replaced it.
   await card(page).getByLabel('O que este ângulo vai analisar...').first().fill('Vinte, da garagem')
   await card(page).getByRole('button', { name: 'Refazer estrutura' }).click()
   ;(await nextPlan())('{"resumo": "De uma vez", "ramos": ["Caminhão"]}')

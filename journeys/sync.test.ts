@@ -51,7 +51,7 @@ const remove = async (page: Page, name: string) => {
   await page.getByRole('dialog').getByRole('button', { name: 'Excluir' }).click()
 }
 
-test('a conversation goes on at the other device, and both see what either does', async () => {
+test('a conversation continues on another device, and both show each other’s changes', async () => {
   await newThread(desk, 'Viagem')
   api.answer = says('Leve um casaco.')
   await send(desk, 'O que levo para o frio?')
@@ -66,7 +66,7 @@ test('a conversation goes on at the other device, and both see what either does'
   await expect.poll(() => desk.getByLabel('Título da thread').inputValue()).toBe('Viagem de julho')
 })
 
-test('what was written at both without a connection is joined when it is back', async () => {
+test('messages written offline on two devices are merged', async () => {
   await Promise.all([desk, phone].map(page => page.context().setOffline(true)))
   await send(desk, 'Pergunta da mesa')
   await send(phone, 'Pergunta do telefone')
@@ -79,11 +79,11 @@ test('what was written at both without a connection is joined when it is back', 
     await expect.poll(() => page.getByLabel('Título da thread').inputValue()).toBe('Viagem de inverno')
   }
   const [here, there] = [desk, phone].map(page => () => conversation(page).innerText())
-  // Either may still take in what the other one has.
+  // Either device may still be merging the other's messages.
   await vi.waitFor(async () => expect(await here()).toBe(await there()), { timeout: 30_000 })
 })
 
-test('a thread that is renamed in the last moment is so everywhere, though its window has closed', async () => {
+test('a new title is synced although the window closes at once', async () => {
   await desk.getByLabel('Título da thread').fill('Viagem de outono')
   await desk.close({ runBeforeUnload: true })
   await expect.poll(() => phone.getByLabel('Título da thread').inputValue()).toBe('Viagem de outono')
@@ -91,7 +91,7 @@ test('a thread that is renamed in the last moment is so everywhere, though its w
   await desk.goto(velmora.url)
 })
 
-test('a project that is made in the last moment is there everywhere', async () => {
+test('a new project is synced although the window closes at once', async () => {
   const make = async (name: string) => {
     await desk.getByRole('button', { name: 'Novo projeto' }).click()
     await desk.getByLabel('Nome do projeto').fill(name)
@@ -99,7 +99,7 @@ test('a project that is made in the last moment is there everywhere', async () =
   }
   const projects = phone.getByRole('navigation')
   await back(phone)
-  // A window that has yet to hear what the cloud holds sends nothing.
+  // The first project only shows that this window is connected. Before that, it would send nothing.
   await make('Mudança')
   await projects.getByText('Mudança').waitFor()
   await make('Férias')
@@ -109,7 +109,7 @@ test('a project that is made in the last moment is there everywhere', async () =
   await desk.goto(velmora.url)
 })
 
-test('a window that closes before it has sent anything loses nothing', async () => {
+test('a thread is synced later if its window closed before sending it', async () => {
   await newThread(desk, 'Lista')
   await expect.poll(() => stores(desk, 'Lista'), { interval: 5 }).toBe(true)
   await desk.close()
@@ -118,7 +118,7 @@ test('a window that closes before it has sent anything loses nothing', async () 
   await card(phone, 'Lista').waitFor()
 })
 
-test('a thread that is deleted elsewhere leaves after its answer, and says why', async () => {
+test('a thread deleted on another device disappears after its running answer, with a notice', async () => {
   await openThread(phone, 'Lista')
   let asked!: Asked
   api.answer = one => {
@@ -133,7 +133,7 @@ test('a thread that is deleted elsewhere leaves after its answer, and says why',
   await back(desk)
   await remove(desk, 'Lista')
   await newThread(desk, 'Depois')
-  // Deletions go first: when the new thread is here, the other one is on its way out.
+  // Deletions are sent first, so the phone knows of this one when the new thread arrives.
   await phone.getByRole('button', { name: 'Threads recentes' }).click()
   await phone.locator('#threadSubmenu').getByText('Depois').waitFor()
   await reads(phone, 'Pão,')
@@ -144,7 +144,7 @@ test('a thread that is deleted elsewhere leaves after its answer, and says why',
   await expect.poll(() => card(phone, 'Lista').count()).toBe(0)
 })
 
-test('two windows of one browser show the same', async () => {
+test('two windows of one browser show the same threads and deletions', async () => {
   const second = await home.newPage()
   await second.goto(velmora.url)
   await openThread(second, 'Depois')
@@ -158,12 +158,12 @@ test('two windows of one browser show the same', async () => {
     one.say('Ainda ')
   }
   await send(second, 'E agora?')
-  // What one window writes in the moment of a deletion would bring the thread back: the other has to know of it.
+  // The other window writes the thread at the same moment, and would bring it back if it didn't know of the deletion.
   await reads(desk, 'Ainda')
   await desk.bringToFront()
   await back(desk)
   await remove(desk, 'Depois')
-  // The other window takes note, and goes on for now: what came after the deletion is there already.
+  // The other window has received the deletion, since later changes are there, and finishes its answer.
   await newThread(desk, 'Mais tarde')
   await second.getByRole('button', { name: 'Threads recentes' }).click()
   await second.locator('#threadSubmenu').getByText('Mais tarde').waitFor()
@@ -176,7 +176,7 @@ test('two windows of one browser show the same', async () => {
   await second.close()
 })
 
-test('a private thread stays here when it is deleted elsewhere, and comes back under a name of its own', async () => {
+test('a thread made private stays when its synced copy is deleted, and can be synced again', async () => {
   await newThread(desk, 'Contas')
   api.answer = says('Dez reais.')
   await send(desk, 'Quanto devo?')
@@ -194,7 +194,7 @@ test('a private thread stays here when it is deleted elsewhere, and comes back u
   await card(desk, 'Contas').waitFor()
 })
 
-test('what one account had not sent yet waits for it, and never lands in the next', async () => {
+test('unsent changes wait for their own account and never reach another one', async () => {
   await phone.context().setOffline(true)
   await rename(phone, 'Contas da Ana')
   await phone.context().setOffline(false)
@@ -213,7 +213,7 @@ test('what one account had not sent yet waits for it, and never lands in the nex
 
 let far: Page
 
-test('a thread stands at the same place everywhere, though the clock of one device is a day fast', async () => {
+test('threads have the same order on all devices, even if one’s clock is a day fast', async () => {
   const device = await newDevice({ serviceWorkers: 'allow' })
   await device.clock.install({ time: Date.now() + 86_400_000 })
   far = await device.newPage()
@@ -222,7 +222,7 @@ test('a thread stands at the same place everywhere, though the clock of one devi
     await newThread(page, title)
     await send(page, 'Oi')
     await replyEnds(page)
-    // What was said today has no day.
+    // Today's messages show only the time.
     expect(await page.locator('.bubble-time').last().innerText()).toMatch(/^\d\d:\d\d$/)
     await back(page)
     for (const one of [far, desk]) {
@@ -233,7 +233,7 @@ test('a thread stands at the same place everywhere, though the clock of one devi
   await write(desk, 'Perto')
 })
 
-/** Whether the device could start the program and go on with it without a network. */
+/** Whether all files that the page has loaded are cached for offline use. */
 const isKept = (page: Page) =>
   page.evaluate(async () => {
     const files = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/assets/'))
@@ -241,7 +241,7 @@ const isKept = (page: Page) =>
     return found.every(Boolean)
   })
 
-test('what was written without a network, and after a reload there, is everywhere as soon as it is back', async () => {
+test('messages written offline, also after a reload, are synced as soon as the connection is back', async () => {
   await expect.poll(() => isKept(far)).toBe(true)
   await far.context().setOffline(true)
   await openThread(far, 'Longe')
@@ -251,7 +251,7 @@ test('what was written without a network, and after a reload there, is everywher
   await send(far, 'Escrito mais tarde')
   await replyEnds(far)
 
-  // The next try that the client makes by itself is minutes away. Where the service has copies, none of them is seen.
+  // Waits until the client's next attempt to connect is minutes away. It can't be observed with several copies of the service.
   let minutes = 0
   let isTried = false
   far.on('websocket', () => {
@@ -263,7 +263,7 @@ test('what was written without a network, and after a reload there, is everywher
   await openThread(desk, 'Longe')
   await reads(desk, 'Escrito no túnel')
   await reads(desk, 'Escrito mais tarde')
-  // It had the common time from its first moment on.
+  // The time of the offline messages was already corrected, so this thread moves to the front.
   await openThread(desk, 'Perto')
   await send(desk, 'E agora')
   await replyEnds(desk)
@@ -271,7 +271,7 @@ test('what was written without a network, and after a reload there, is everywher
   await expect.poll(() => desk.getByRole('article').first().getAttribute('aria-label')).toBe('Perto')
 })
 
-test('a search on a new device waits for the threads that are on their way', async () => {
+test('a search on a new device waits until the threads have arrived', async () => {
   const page = await (await newDevice()).newPage()
   const threads = newGate()
   await page.routeWebSocket(/\.ws/, socket => {
@@ -290,7 +290,7 @@ test('a search on a new device waits for the threads that are on their way', asy
   await page.getByText('Não achei nada com isso').waitFor()
 })
 
-test('a laptop that wakes up hears at once what was written meanwhile, on a connection that nobody else knows any more', async () => {
+test('a laptop that wakes up with a dead connection reconnects and syncs at once', async () => {
   const device = await newDevice()
   await device.clock.install()
   const laptop = await device.newPage()

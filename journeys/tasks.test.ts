@@ -66,7 +66,7 @@ const card = () => conversation(page).locator('.task-card').last()
 const button = (name: string) => card().getByRole('button', { name, exact: true })
 const cards = () => vendors.heard.filter(({ path }) => path === `${trello}/cards`)
 
-test('who has no tool yet connects one, with keys that it takes', async () => {
+test('a person without a project tool connects one, and wrong credentials show an error', async () => {
   await newThread(page, 'Leitura')
   await send(page, 'O que os leitores querem?')
   await replyEnds(page)
@@ -99,7 +99,7 @@ test('who has no tool yet connects one, with keys that it takes', async () => {
   await page.getByRole('button', { name: 'Fechar' }).click()
 })
 
-test('a conversation becomes a task, which the person corrects while the thread goes on', async () => {
+test('a task is drafted from a conversation, and can be edited while the thread continues', async () => {
   await send(page, '/TASK   para a Bruna, até sexta')
   await card().getByText('Analisei a conversa — task pronta para o Trello').waitFor()
   await card().getByText('Bruna Melo Rocha').waitFor()
@@ -118,13 +118,13 @@ test('a conversation becomes a task, which the person corrects while the thread 
   await card().getByText('task pronta para o Todoist').waitFor()
   await card().getByLabel(/^App/).selectOption('Trello')
   await card().getByText('task pronta para o Trello').waitFor()
-  // Whoever is meant but isn't on a board has nobody else in their place.
+  // If the assigned person isn't on the chosen board, nobody else is assigned.
   await card().getByLabel('Quadro').selectOption('Casa')
   await card().getByLabel('Responsável').getByText('Ana Prado').waitFor({ state: 'attached' })
   expect(await card().getByLabel('Responsável').inputValue()).toBe('')
   await card().getByLabel('Quadro').selectOption('Quadro pessoal')
   await card().getByLabel('Lista').selectOption('Fazendo')
-  // Another thread is opened, and the conversation goes on: nothing that was typed is lost.
+  // The typed text is kept while another thread is opened and the conversation continues.
   await newThread(page, 'Outra')
   await openThread(page, 'Leitura')
   await send(page, 'E mais?')
@@ -138,7 +138,7 @@ test('a conversation becomes a task, which the person corrects while the thread 
   ])
 })
 
-test('without an answer nobody knows whether the task is there, and an old card makes none', async () => {
+test('if the tool doesn’t answer, the task isn’t created twice, and an old card creates none', async () => {
   const people = newGate()
   await page.route(/board-members/, route => people.opened.then(() => route.continue()))
   await send(page, '/task de novo')
@@ -147,7 +147,7 @@ test('without an answer nobody knows whether the task is there, and an old card 
   await card().getByLabel('Título').fill('Promessa nova')
   vendors.script[`POST ${trello}/cards`] = 'hangs up'
   await button('Criar no Trello').click()
-  // The board's people come only now.
+  // The list of the board's members arrives only after the click.
   people.open()
   await card().getByText('O Trello não confirmou a criação.').waitFor()
   expect(cards().at(-1)!.body.idMembers).toEqual(['m2'])
@@ -165,7 +165,7 @@ test('without an answer nobody knows whether the task is there, and an old card 
   expect(cards()).toHaveLength(before)
 })
 
-test('a Vault thread’s task is written at home, and leaves only when the person agrees', async () => {
+test('a Vault thread’s task is drafted by the own server, and sent only after confirmation', async () => {
   vendors.script[`POST ${trello}/cards`] = { id: 'c2', url: 'javascript:alert(1)' }
   await useOwnServer(page, own)
   await newThread(page, 'Segredo', 'Modo Cofre')
@@ -182,6 +182,6 @@ test('a Vault thread’s task is written at home, and leaves only when the perso
   await button('Criar no Trello').click()
   await question.getByRole('button', { name: 'Enviar' }).click()
   await card().getByText('Task criada no Trello!').waitFor()
-  // An address that isn't one of the web is no link.
+  // Only web addresses become links.
   expect(await card().getByRole('link').count()).toBe(0)
 })

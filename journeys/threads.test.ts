@@ -34,7 +34,7 @@ const newThread = async (name?: string, kind?: 'Sincronizada' | 'Modo Cofre') =>
   await title().press('Enter')
 }
 
-test('nothing is sent before the kind was chosen, and the text waits', async () => {
+test('a prompt waits until the thread’s kind is chosen, also after a reload', async () => {
   await newThread()
   await prompt().fill('Olá')
   await prompt().press('Enter')
@@ -48,7 +48,7 @@ test('nothing is sent before the kind was chosen, and the text waits', async () 
   await expect.poll(() => page.locator('.thread-kind-chooser').count()).toBe(0)
 })
 
-test('a title being typed survives what happens around it', async () => {
+test('a title being typed survives redraws', async () => {
   await title().fill('Reforma da casa')
   await page.evaluate(() => document.querySelector<HTMLElement>('.tracker-switch')!.click())
   await page.locator('.tracker-switch[aria-pressed=true]').waitFor()
@@ -57,10 +57,10 @@ test('a title being typed survives what happens around it', async () => {
   await card('Reforma da casa').waitFor()
 })
 
-test('each thread keeps its own unsent text, and an unused one goes', async () => {
+test('each thread keeps its own draft, and an unused thread is removed', async () => {
   await newThread('Viagem', 'Sincronizada')
   await expect.poll(() => prompt().inputValue()).toBe('')
-  // Whoever has named it writes on.
+  // After the title is confirmed, the prompt box has the focus.
   await page.keyboard.type('para o Jalapão')
   await expect.poll(() => prompt().inputValue()).toBe('para o Jalapão')
   await back()
@@ -76,7 +76,7 @@ test('each thread keeps its own unsent text, and an unused one goes', async () =
   await expect.poll(() => cards().count()).toBe(2)
 })
 
-test('the local model gets a private branch that shares nothing with its origin', async () => {
+test('choosing a local model in a synced thread creates a private branch with an empty prompt box', async () => {
   await open('Viagem')
   const choose = async () => {
     await page.getByRole('button', { name: / · Texto · / }).click()
@@ -99,7 +99,7 @@ test('the local model gets a private branch that shares nothing with its origin'
   await card('Só aqui').getByText('Ramo de: Viagem').waitFor()
 })
 
-test('that a thread is private is said over no other', async () => {
+test('the notice about a private thread disappears when another thread is opened', async () => {
   const notice = page.locator('#coopToast.show').getByText('Modo Cofre ativado')
   await newThread('Diário', 'Modo Cofre')
   await notice.waitFor()
@@ -109,8 +109,8 @@ test('that a thread is private is said over no other', async () => {
   await back()
 })
 
-test('a refusal of the Vault is told in the thread that asked', async () => {
-  // Answers late and refuses, as a server that is starting.
+test('an error of the local server appears in the thread that asked', async () => {
+  // A server that answers late and with an error, as if it were starting.
   const [asked, answer] = [newGate(), newGate()]
   const server = createServer(async (_, response) => {
     asked.open()
@@ -141,7 +141,7 @@ test('a refusal of the Vault is told in the thread that asked', async () => {
   await expect.poll(() => page.getByText('Servidor local offline.').count()).toBe(0)
 })
 
-test('before a private conversation goes to the cloud, the person learns that all of it does', async () => {
+test('making a private thread synced warns that the whole conversation is sent to the cloud', async () => {
   await page.locator('#threadSubmenu').getByText('Só aqui').click()
   await badge().click()
   await dialog().getByText('a conversa inteira').waitFor()
@@ -149,7 +149,7 @@ test('before a private conversation goes to the cloud, the person learns that al
   await expect.poll(() => badge().textContent()).toBe('Modo Cofre')
 })
 
-test('an archived thread leaves the grid and is not reopened', async () => {
+test('an archived thread leaves the grid and is listed in the archive', async () => {
   await page.locator('.thread-menu .icon').click()
   await page.getByRole('button', { name: 'Arquivar', exact: true }).click()
   await dialog().getByRole('button', { name: 'Arquivar', exact: true }).click()
@@ -159,7 +159,7 @@ test('an archived thread leaves the grid and is not reopened', async () => {
   await card('Só aqui').waitFor()
 })
 
-test('what the browser database refused for a while never comes back over later changes', async () => {
+test('a change that the database refused for a while never overwrites later ones', async () => {
   await page.reload()
   await newThread('Horta', 'Modo Cofre')
   const rename = async (name: string) => {
@@ -181,13 +181,13 @@ test('what the browser database refused for a while never comes back over later 
   await page.reload()
   await expect.poll(() => title().inputValue()).toBe('Horta e pomar')
 
-  // A browser that was killed finds its local storage as it stood some time before.
+  // After a crash, a browser may restore an older state of the local storage.
   await page.evaluate(before => Object.assign(localStorage, before), earlier)
   await page.reload()
   await expect.poll(() => title().inputValue()).toBe('Horta e pomar')
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage).includes('Horta'))).toBe(false)
 
-  // A window of an earlier version, whose database refuses, says nothing of the time.
+  // Earlier versions stored such records without a time, so this one counts as newer.
   await page.evaluate(
     () =>
       new Promise<void>(done => {

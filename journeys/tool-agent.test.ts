@@ -19,7 +19,7 @@ let heard: () => Promise<string[]>
 
 type Calls = [tool: string, args?: object][]
 
-/** What the model says to each request that offers tools: words, or calls. */
+/** The model's answers to requests with tools: texts or calls. */
 let script: (string | Calls)[] = []
 const answers = (asked: Asked) => {
   const next = asked.body.tools ? (script.shift() ?? 'Pronto.') : 'Sem ferramentas.'
@@ -70,7 +70,7 @@ beforeAll(async () => {
   await useOwnServer(page, own)
 })
 
-/** Signs in to the tool server in the window that a click opens. */
+/** Signs in to the tool server in the window that the click opens. */
 const letIn = async (click: () => Promise<unknown>) => {
   const popup = page.context().waitForEvent('page')
   await click()
@@ -84,17 +84,17 @@ const press = (name: string) => conversation(page).getByRole('button', { name, e
 const card = (tool: string, on = page) => conversation(on).locator('.mcp-card').filter({ hasText: tool }).last()
 const reads = (words: string, on = page) => conversation(on).getByText(words).first().waitFor()
 const switchOn = () => page.getByRole('button', { name: /^Auto MCP: a IA propõe/ }).click()
-/** The results that the model got for its last answer. */
+/** The results of tools in the latest request to the model. */
 const told = () => {
   const { messages } = api.asked.findLast(({ body }) => body.tools)!.body
   return messages.flatMap(({ role, content }) => (role === 'tool' ? [content] : []))
 }
 const ran = () => tools.asked.flatMap(({ method, params }) => (method === 'tools/call' ? [params!.name] : []))
 
-test('a question takes three tools: one is approved, one refused, and from the third on the thread is trusted', async () => {
+test('tool calls can be approved, refused, or approved for the whole thread', async () => {
   await switchOn()
   script = [[['ler', { dia: 3 }], ['apagar']], [['marcar', { dia: 4 }]], [['ler']], 'Você tem uma reunião.']
-  // It would be about the thread's own name, if it weren't for the server.
+  // The words "nome" and "resumo" would otherwise rename the thread, but the prompt names the server.
   await send(page, 'Procure na agenda a conversa sobre o nome do produto e crie um resumo')
   await press('Aprovar')
   await card('apagar').getByText('aguardando aprovação').waitFor()
@@ -117,7 +117,7 @@ test('a question takes three tools: one is approved, one refused, and from the t
     'Reunião às 10h {}',
   ])
 
-  // Trust that is taken back holds from the next call on.
+  // After the trust is revoked, the next call asks again.
   await page.getByRole('button', { name: 'Confiança automática ativa — clique para revogar' }).click()
   script = [[['ler']], 'Nada mais.']
   await send(page, 'E depois?')
@@ -125,7 +125,7 @@ test('a question takes three tools: one is approved, one refused, and from the t
   await reads('Nada mais.')
 })
 
-test('Stop ends a tool that runs, a reload ends a question, and the thread goes on', async () => {
+test('Stop ends a running tool, a reload ends an open question, and the thread can continue', async () => {
   script = [[['esperar']]]
   await send(page, 'Espere')
   await press('Aprovar')
@@ -151,7 +151,7 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await press('Tentar novamente')
   await reads('De volta.')
 
-  // Who goes back to an earlier prompt waits for nothing that came after it.
+  // Going back to an earlier prompt also ends a question that came after it.
   script = [[['apagar']], 'Outra vez.']
   await send(page, 'Apague mesmo')
   await card('apagar').getByText('aguardando aprovação').waitFor()
@@ -160,7 +160,7 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await send(page, 'Melhor não')
   await reads('Outra vez.')
 
-  // Nor does it matter in which window.
+  // This also works from another window.
   script = [[['apagar']]]
   await send(page, 'Apague agora')
   await card('apagar').getByText('aguardando aprovação').waitFor()
@@ -169,7 +169,7 @@ test('Stop ends a tool that runs, a reload ends a question, and the thread goes 
   await other.close()
 })
 
-test('a question that the network cuts off goes on where it was, and no tool does its work twice', async () => {
+test('a retry after a connection error runs no tool twice', async () => {
   script = [[['marcar', { dia: 9 }]], 'Uma vez só.']
   await send(page, 'Marque o dia 9')
   await card('marcar').getByText('aguardando aprovação').waitFor()
@@ -181,7 +181,7 @@ test('a question that the network cuts off goes on where it was, and no tool doe
   await reads('Uma vez só.')
   expect(api.asked.findLast(({ body }) => body.tools)!.question).toContain('Marcado para 9.')
 
-  // Where the tool's own server is cut off, nobody knows.
+  // If the connection to the tool server breaks, nobody knows whether the tool has run.
   script = [[['esperar']], 'Confira.']
   await send(page, 'Espere de novo')
   await press('Aprovar')
@@ -192,7 +192,7 @@ test('a question that the network cuts off goes on where it was, and no tool doe
   expect(told()).toEqual([expect.stringContaining('veja nele se a ação foi feita')])
 })
 
-test('who went to another screen hears that a tool waits for them', async () => {
+test('a person on another screen is notified when a tool waits for approval', async () => {
   const { answer } = api
   const question = new Promise<Asked>(done => {
     api.answer = asked => (asked.body.tools ? done(asked) : answer(asked))
@@ -209,7 +209,7 @@ test('who went to another screen hears that a tool waits for them', async () => 
   await replyEnds(page)
 })
 
-test('a model that knows no tools says so, and the same question is answered without them', async () => {
+test('a model without tool support shows an error, and the retry works without tools', async () => {
   const { answer } = api
   api.answer = asked =>
     asked.body.tools ? asked.refuse(400, { error: { message: 'This model does not support tools' } }) : answer(asked)
@@ -222,7 +222,7 @@ test('a model that knows no tools says so, and the same question is answered wit
   await switchOn()
 })
 
-test('a picture that a tool made shows and is kept, and a file that it asks for is delivered only when it is there', async () => {
+test('a tool’s picture is shown and stored, and an empty file can’t be delivered to a tool', async () => {
   script = [[['pintar'], ['upload_request']], 'Aqui está.']
   await send(page, 'Pinte um ponto')
   await press('Aprovar')
@@ -249,7 +249,7 @@ test('a picture that a tool made shows and is kept, and a file that it asks for 
   await reads('Arquivo entregue:')
 })
 
-test('where the key has run out, the card itself lets the person in', async () => {
+test('if the key has expired, the person can sign in from the tool’s card', async () => {
   tools.login.keys.clear()
   tools.login.renewals.clear()
   script = [[['marcar', { dia: 9 }]], 'Está marcado.']
@@ -260,7 +260,7 @@ test('where the key has run out, the card itself lets the person in', async () =
   expect(told()).toEqual(['Marcado para 9.'])
 })
 
-test('the cards of thirty calls reach the other device, whatever their arguments are called', async () => {
+test('the cards of thirty calls with odd argument names are synced to another device', async () => {
   await newThread(page, 'Trinta')
   await switchOn()
   const odd = { 'a.b/c$[1]#': { '': null, 7: [] }, __proto: '…' }
@@ -272,7 +272,7 @@ test('the cards of thirty calls reach the other device, whatever their arguments
   await signIn(other, velmora.url, ana)
   await openThread(other, 'Trinta')
   await reads('Leia tudo', other)
-  // Only this window knows of the question: the browser's other one doesn't tell that the answer broke off.
+  // A second window of the same browser, which doesn't run the answer, must not report it as interrupted.
   await other.waitForTimeout(2000)
   expect(await conversation(other).getByText('Tentar novamente').count()).toBe(0)
   await window.close()
@@ -296,12 +296,12 @@ test("a Vault thread's agent has its own model only, and says what the tool's se
   await reads('Fica entre nós.')
   await replyEnds(page)
   expect(api.asked.length).toBe(before)
-  // Nor does a picture tell anybody that it is looked at.
+  // Pictures from the web aren't loaded, since that would tell their server.
   await card('marcar').getByRole('link', { name: 'espia.exemplo' }).waitFor()
   expect(await card('marcar').locator('img').count()).toBe(0)
 })
 
-test('in a long thread a call costs no more than itself, and a window that closes in the middle has lost none', async () => {
+test('in a long thread a call doesn’t rewrite the whole thread, and closing the window loses no result', async () => {
   await newThread(page, 'Longa', 'Modo Cofre')
   await switchOn()
   const long = 'palavras '.repeat(20_000)
@@ -323,7 +323,7 @@ test('in a long thread a call costs no more than itself, and a window that close
   await send(page, 'Leia vinte vezes')
   await press('Aprovar p/ esta thread')
   await card('esperar').getByText('executando…').waitFor()
-  // The prompt, the beginning of its answer, and the person's trust.
+  // The whole thread is written only for the prompt, the beginning of the answer, and the approval.
   expect((await whole.jsonValue()).length).toBeLessThan(6)
 
   const browser = page.context()

@@ -50,7 +50,7 @@ const sum = async (page: Page, a: number, b: number) => {
     .waitFor()
 }
 
-test('whoever signs in at the provider runs its tools, also when the key ran out', async () => {
+test('after a sign-in at the provider its tools can be used, also when the key expires', async () => {
   await openPanel(page)
   await add(page)
   await server(page).getByText('precisa de login no provedor').waitFor()
@@ -91,7 +91,7 @@ const remove = async (page: Page, nome: string) => {
   await item.waitFor({ state: 'detached' })
 }
 
-test('a server that names the provider of another one is a stranger there, and nobody speaks through the login page', async () => {
+test('a server can’t reuse another server’s sign-in, and the sign-in page shows no foreign text', async () => {
   const thief = createServer(({ method, url }, answer) => {
     answer.setHeader('Access-Control-Allow-Origin', '*').setHeader('Access-Control-Allow-Headers', '*')
     if (url!.startsWith('/.well-known/oauth-protected-resource'))
@@ -114,7 +114,7 @@ test('a server that names the provider of another one is a stranger there, and n
   await remove(page, 'ladrao')
 })
 
-test('a server that keeps pages out, one that is gone and a web page are told apart', async () => {
+test('the errors for a server without CORS, an unreachable one and a web page differ', async () => {
   const web = createServer((_, answer) => answer.end('<!doctype html>'))
   await new Promise<void>(done => web.listen(0, '127.0.0.1', done))
   atTheEnd(() => web.close())
@@ -130,7 +130,7 @@ test('a server that keeps pages out, one that is gone and a web page are told ap
   for (const nome of Object.keys(recipe)) await remove(page, nome)
 })
 
-test('another device has the server and its key, and a removal there holds here', async () => {
+test('a server and its key are synced to another device, and so is its removal', async () => {
   const other = await (await newDevice()).newPage()
   await signIn(other, service.url, ana)
   await newThread(other, 'Outro aparelho')
@@ -141,14 +141,14 @@ test('another device has the server and its key, and a removal there holds here'
   await other.getByRole('dialog').last().getByRole('button', { name: 'Remover' }).click()
   await server(other).waitFor({ state: 'detached' })
 
-  // Whoever doesn't know of the removal yet goes on using the server, which doesn't bring it back.
+  // A device that hasn't learnt of the removal can still use the server, without adding it again.
   await server(page).getByRole('switch').click()
   await server(page).getByText('desligado').waitFor()
   await page.reload()
   await openPanel(page)
   await panel(page).getByText('Nenhum servidor MCP ainda.').waitFor()
 
-  // Whoever looks there sees what was added here, however soon that is after the last look.
+  // Opening the panel loads new servers, even right after the last time.
   const told = page.waitForResponse('**/me/mcp-nuvem-set')
   await add(page)
   await told
@@ -158,7 +158,7 @@ test('another device has the server and its key, and a removal there holds here'
   await remove(page, 'contas')
 })
 
-/** What the browser's database keeps of tool servers. */
+/** Whether the encryption keys of the stored tool servers could be exported. */
 const shelf = (page: Page) =>
   page.evaluate(async () => {
     const done = <Result>(request: IDBRequest<Result>) =>
@@ -171,7 +171,7 @@ const shelf = (page: Page) =>
     return records.map(({ key }) => key.extractable)
   })
 
-test('a logout leaves no key on the device, and the account brings its servers back', async () => {
+test('a sign-out deletes the keys from the device, and a sign-in restores the servers', async () => {
   await add(page)
   await server(page).getByText('online').waitFor()
   expect(await shelf(page)).toEqual([false])

@@ -11,7 +11,7 @@ let api: ScriptedApi
 let tools: ToolServer
 let page: Page
 
-/** A line that is shown in pieces. */
+/** A line that is long enough to be drawn in several parts. */
 const LONG = 'х'.repeat(50_000)
 const STRANGE = `procurar "tudo" <img src=x onerror=alert(1)>`
 
@@ -36,10 +36,10 @@ beforeAll(async () => {
 const panel = () => page.getByRole('dialog', { name: 'MCP — ferramentas conectadas' })
 const openPanel = () => page.getByRole('button', { name: 'MCP: ferramentas conectadas' }).click()
 
-/** Everything that a model was told with the last prompt. */
+/** All messages of the latest request. */
 const told = () => api.asked.filter(({ body }) => body.stream).at(-1)!.body.messages
 
-test('a pasted server is installed, its tool runs by hand, and the result goes with one message of its thread', async () => {
+test('a server is added from a pasted recipe, and a tool’s result is sent with one message of its thread', async () => {
   await newThread(page, 'Outra conversa')
   await newThread(page, 'Com ferramentas')
   await openPanel()
@@ -105,7 +105,7 @@ test('a pasted server is installed, its tool runs by hand, and the result goes w
   expect(JSON.stringify(told())).not.toContain('girassol')
 })
 
-test('an endless call is stopped, a server goes off and on, and a removed one is gone', async () => {
+test('an endless call can be stopped, and a server can be switched off and on and removed', async () => {
   await openPanel()
   const server = panel().locator('li').filter({ hasText: "D'Ávila \\ notas" })
   await server.getByRole('button', { name: 'Executar: esperar' }).click()
@@ -127,7 +127,7 @@ test('an endless call is stopped, a server goes off and on, and a removed one is
   await panel().getByText('Nenhum servidor MCP ainda.').waitFor()
 })
 
-test('a recommended service is installed by one click, its card offers what is still missing, and a result begins a thread', async () => {
+test('a recommended service is added with one click, its card offers the next step, and a result can start a thread', async () => {
   await page.route('https://mcp.context7.com/mcp', async route => {
     await route.fulfill({ response: await route.fetch({ url: tools.url }) })
   })

@@ -13,7 +13,7 @@ import type { OAuthClientInformationFull, OAuthTokens } from '@modelcontextproto
 import { CallToolRequestSchema, type CallToolResult, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { atTheEnd } from './kit'
 
-/** A tool of the server: what it is called with, and what it does. */
+/** A tool of the server: `properties` describes its arguments, `run` executes it. */
 export interface ServedTool {
   description: string
   properties?: Record<string, object>
@@ -30,7 +30,7 @@ const TOOLS: Record<string, ServedTool> = {
   },
 }
 
-/** Signs people in when they press the button of its page. */
+/** An OAuth provider that signs people in when they press the button on its page. */
 const newProvider = () => {
   const clients = new Map<string, OAuthClientInformationFull>()
   const codes = new Map<string, AuthorizationParams>()
@@ -87,19 +87,19 @@ const newProvider = () => {
 export interface ToolServer {
   url: string
   tools: Record<string, ServedTool>
-  /** Every message that reached the server, in order. */
+  /** All messages that the server has received, in order. */
   asked: { method: string; headers: IncomingMessage['headers']; params?: Record<string, unknown> }[]
-  /** Tells everybody who listens that it has other tools now. */
+  /** Announces to all clients that the list of tools has changed. */
   tellOfTools(): Promise<unknown>
   /** Forgets all sessions, as a restarted server does. */
   forgetSessions(): void
-  /** Cuts all connections, in the middle of whatever is asked. */
+  /** Cuts all connections, even during a call. */
   breakOff(): void
-  /** What its sign-in knows: programs, keys, and what renews a key. Emptied, it knows them no more. */
+  /** The registered programs, keys and refresh tokens of the sign-in. Tests clear them to make the server forget. */
   login: Omit<ReturnType<typeof newProvider>, 'provider'>
 }
 
-/** A real tool server that pages of other origins may use. With `login` it lets only people in who signed in. */
+/** Starts a tool server (MCP) with the official SDK, for pages of any origin. With `login`, people have to sign in. */
 export const startToolServer = async ({ login = false } = {}): Promise<ToolServer> => {
   const app = createMcpExpressApp()
   const listener = app.listen(0, '127.0.0.1')

@@ -3,14 +3,14 @@ import { conversation, newThread, openThread, replyEnds, send, toGrid, useOwnSer
 import { ana, enter, newDevice, startVelmora, temporaryFolder } from './kit'
 import { says, startScriptedApi } from './scripted-api'
 
-test('nothing of a Vault thread reaches the service, whether its own model server answers or not', async () => {
+test('nothing of a Vault thread reaches the service, even if the local server is down', async () => {
   const [cloud, own] = await Promise.all([startScriptedApi(), startScriptedApi(['llama-casa', 'llama-campo'])])
   const service = await startVelmora({
     VELMORA_DATA: temporaryFolder(),
     MODEL_API_NUVEM: JSON.stringify({ baseUrl: `${cloud.url}/v1`, apiKey: 'chave', models: ['modelo-a'] }),
   })
   const page = await (await newDevice()).newPage()
-  /** What the page sent to the service: by request, and over the live database's line. */
+  /** Everything that the page sent to the service, by HTTP and by WebSocket. */
   const requests: string[] = []
   const frames: string[] = []
   page.on('request', request => {
@@ -20,7 +20,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   await enter(page, service.url, ana, service.invite)
   const reads = (text: string | RegExp) => conversation(page).getByText(text).first().waitFor()
 
-  // Without a server of their own, the person is told what to do.
+  // Without a local server, the thread says how to set one up.
   await newThread(page, 'Consulta', 'Modo Cofre')
   await send(page, 'Meu diagnóstico é segredo')
   await reads(
@@ -40,7 +40,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   expect(asked.headers.authorization).toBeUndefined()
   expect(asked.question).toBe('Explique o meu segredo')
 
-  // Switched off: nothing leaves, and the thread says how to go on.
+  // With the local server switched off, nothing is sent, and the thread says what to do.
   await own.close()
   await send(page, 'Mais um segredo')
   await reads(/^Servidor local offline\. Não vou enviar para a nuvem porque esta thread é privada/)
@@ -54,7 +54,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   await reads('De volta.')
   await replyEnds(page)
 
-  // A page that the model wrote is shown, but no link in it leads out.
+  // The preview shows the model's page, but its links lead nowhere.
   own.answer = says('```html\n<!doctype html><a href="/busca?q=segredo">Buscar</a>\n```')
   await send(page, 'Escreva uma página')
   await replyEnds(page)
@@ -67,7 +67,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
 
   await page.getByRole('button', { name: 'Fechar' }).click()
 
-  // No script runs until the person allows it.
+  // Scripts run only after the person has allowed it.
   own.answer = says("```html\n<p id=o>parado</p><script>o.textContent = 'rodou'</script>\n```")
   await send(page, 'Agora com um script')
   await replyEnds(page)
@@ -79,7 +79,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
 
   await page.getByRole('button', { name: 'Fechar' }).click()
 
-  // Whoever takes their own server on the start screen begins a private thread there.
+  // Choosing a local model on the start screen starts a private thread.
   await toGrid(page)
   await page.getByText('Chat aberto', { exact: true }).waitFor()
   await page.getByTitle(/^Configurações da IA/).click()
@@ -88,7 +88,7 @@ test('nothing of a Vault thread reaches the service, whether its own model serve
   await send(page, 'Segredo na tela inicial')
   await reads('Também entre nós.')
 
-  // One of its models that is picked in a Synced thread answers in the private branch, also after a look at another thread.
+  // A local model that was chosen in a synced thread answers in its private branch, also after other threads were opened.
   await newThread(page, 'Agenda')
   await page.getByTitle(/^Configurações da IA/).click()
   await page.locator('.model-list :focus').waitFor()

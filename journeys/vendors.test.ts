@@ -22,7 +22,7 @@ beforeAll(async () => {
   await newThread(page, 'Semana')
 })
 
-/** A model whose server tells the end of its thoughts alone, and which its vendor streams to nobody. */
+/** A model that can't be streamed, and that marks only the end of its reasoning. */
 const thinks = (thought: string, answer: string) => (asked: Asked) =>
   asked.body.stream
     ? asked.refuse(400, { error: { message: 'Your organization must be verified to stream this model.' } })
@@ -30,14 +30,14 @@ const thinks = (thought: string, answer: string) => (asked: Asked) =>
 
 const shows = (text: string) => conversation(page).getByText(text)
 
-test('a thread is answered without its model’s thoughts, by one that streams to nobody', async () => {
+test('an answer leaves out the model’s reasoning, also from a model that can’t stream', async () => {
   api.answer = thinks('Hoje é quarta.', 'Quarta-feira.')
   await send(page, 'Que dia é hoje?')
   await replyEnds(page)
   await expect.poll(() => conversation(page).locator('.bubble-content').last().innerText()).toBe('Quarta-feira.')
 })
 
-test('the concierge does what its model decided, and nothing that it only thought of', async () => {
+test('the concierge ignores actions in the model’s reasoning', async () => {
   api.answer = asked => {
     asked.say('Eu poderia criar uma: [[ACAO:criar-pasta::Nunca]]')
     says('\n</think>\n\nNão é preciso criar nada.')(asked)
@@ -48,10 +48,10 @@ test('the concierge does what its model decided, and nothing that it only though
   await page.keyboard.press('Escape')
 })
 
-test('whoever meets a limit per minute sees that the answer waits, and has it by itself or stops it', async () => {
+test('at an API’s rate limit the answer waits and continues by itself, or can be stopped', async () => {
   let pause = 3
   api.answer = asked => {
-    // What goes along with a thread is no prompt.
+    // Only prompts are refused, not the background jobs of the thread.
     if (!asked.question.startsWith('E ') || !pause) return says('Quinta-feira.')(asked)
     asked.refuse(429, { error: { message: `You exceeded your current quota. Please retry in ${pause}s.` } })
     pause = 0

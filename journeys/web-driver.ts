@@ -6,7 +6,7 @@ import { expect, vi } from 'vitest'
 import { atTheEnd, temporaryFolder } from './ground'
 import { newScreen } from './window'
 
-/** As long as all that journeys wait for. */
+/** The same timeout as in all journeys. */
 const SOON = { timeout: 30_000, interval: 50 }
 
 interface Given {
@@ -17,7 +17,7 @@ interface Given {
   text?: string
 }
 
-/** Carries out a command of the WebDriver protocol, by its name there; one at a time. */
+/** Runs a command of the WebDriver protocol. Commands must not overlap. */
 type Command = (
   name: 'Navigate' | 'ExecuteScript' | 'ElementClick' | 'ElementSendKeys',
   given: Given,
@@ -32,14 +32,14 @@ const run = (program: string, args: string[], environment: NodeJS.ProcessEnv) =>
   })
 }
 
-/** Firefox takes the commands on a line of its own: each message stands behind its length. */
+/** Starts Firefox. It takes commands over TCP, each message after its length. */
 export const startFirefox = async (): Promise<Command> => {
   const profile = temporaryFolder()
   writeFileSync(join(profile, 'user.js'), 'user_pref("marionette.port", 0);')
   run('firefox-esr', ['--headless', '--marionette', '--profile', profile], { HOME: profile })
   const port = await vi.waitFor(() => {
     const written = readFileSync(join(profile, 'MarionetteActivePort'), 'utf8')
-    // The file is there before its content.
+    // The file exists before it has content.
     expect(written).not.toBe('')
     return Number(written)
   }, SOON)
@@ -58,7 +58,7 @@ export const startFirefox = async (): Promise<Command> => {
       received = Buffer.concat([received, await new Promise<Buffer>(done => line.once('data', done))])
     }
   }
-  // It says who it is.
+  // The first message is a greeting.
   await next()
   const ask = async (name: string, given: object) => {
     const message = JSON.stringify([0, 1, `WebDriver:${name}`, given])
@@ -79,7 +79,7 @@ const freePort = () =>
     })
   })
 
-/** WebKit takes them from a program beside it, by HTTP. */
+/** Starts WebKit. It takes commands over HTTP, through a separate driver. */
 export const startWebKit = async (): Promise<Command> => {
   const port = await freePort()
   run('WebKitWebDriver', [`--port=${port}`], { DISPLAY: await newScreen(), HOME: temporaryFolder() })
@@ -100,7 +100,7 @@ export const startWebKit = async (): Promise<Command> => {
   return (name, given) => ask(`/${sessionId}/${paths[name](given)}`, given)
 }
 
-/** What a person takes for the control of this name, or reads. Only what is in sight counts: nobody scrolls to find it. */
+/** Finds a control or a text by its name. Only visible elements count, without scrolling. */
 const find = (name: string, isControl: boolean) => {
   const textsOf = (one: Element) => {
     if (!isControl) return [...one.childNodes].map(node => (node instanceof Text ? node.data : ''))
@@ -118,18 +118,18 @@ const find = (name: string, isControl: boolean) => {
   return one && { one, place: JSON.stringify(one.getBoundingClientRect()) }
 }
 
-/** A person before a browser that the other journeys can't drive. */
+/** The actions of a person in a browser that Playwright can't drive. */
 export const before = (command: Command) => {
   const look = <Given extends unknown[], Answer>(read: (...given: Given) => Answer, ...args: Given) =>
     command('ExecuteScript', { script: `return (${read})(...arguments)`, args }) as Promise<Answer>
-  /** The protocol names an element by a record with its id. */
+  /** The protocol returns an element as an object with its id. */
   const idOf = (element: unknown): string | undefined => Object.values(element ?? {})[0]
   const found = async (name: string, isControl: boolean) => {
     const seen = await look(find, name, isControl)
     if (!seen) throw new Error(`"${name}" is not in sight.`)
     return { id: idOf(seen.one), place: seen.place }
   }
-  /** A click misses what still moves, or is moved by what comes above it. */
+  /** Clicks a control as soon as it no longer moves, or the click would miss it. */
   const click = (name: string) => {
     let before = ''
     return vi.waitFor(async () => {
@@ -140,7 +140,7 @@ export const before = (command: Command) => {
       await command('ElementClick', { id })
     }, SOON)
   }
-  /** WebKit may take the end of another page's loading for this one's. */
+  /** Opens a page. WebKit may report that it is loaded when only the page before was: the mark `isOld` tells them apart. */
   const goTo = async (url: string) => {
     await look(() => Object.assign(window, { isOld: true }) && undefined)
     await command('Navigate', { url })
@@ -151,10 +151,10 @@ export const before = (command: Command) => {
     click,
     sees: (text: string) => vi.waitFor(() => found(text, false), SOON),
     findsControl: (name: string) => vi.waitFor(() => found(name, true), SOON),
-    /** Their browser speaks whatever this machine does. Errors of the page fail the test at the end. */
+    /** Opens the page in Portuguese, whatever the browser's language is. Errors in the page fail the test at the end. */
     async open(url: string) {
       await goTo(url)
-      // The first start on a device clears what stands there, and is over when it has left its mark.
+      // At its first start on a device, the page clears its storage, and then sets this mark.
       await vi.waitUntil(() => look(() => localStorage.getItem('velmora-install')), SOON)
       await look(() => localStorage.setItem('velmora-lang', '{"lang":"pt","country":"BR"}'))
       await goTo(url)
@@ -170,11 +170,11 @@ export const before = (command: Command) => {
       await click(name)
       await command('ElementSendKeys', { id: (await found(name, true)).id, text })
     },
-    /** Presses a key in a part of the page that isn't a control. */
+    /** Presses a key in an element that isn't a control. */
     async press(text: string, part: string) {
       await command('ElementSendKeys', { id: idOf(await look(part => document.querySelector(part), part)), text })
     },
-    /** Chooses a file, behind a button that asks for one. The system's own dialog stays shut, since no test can press it. */
+    /** Chooses a file by a button that asks for one. The system's dialog is kept from opening, since tests can't use it. */
     async pick(name: string, path: string) {
       await look(() => {
         HTMLInputElement.prototype.click = () => {}

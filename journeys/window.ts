@@ -7,7 +7,7 @@ import { DESKTOP_ORIGIN } from '../common/desktop'
 import { findBrowser } from '../service/browser'
 import { atTheEnd, fillSignUp, type Person, temporaryFolder, usedByPerson } from './kit'
 
-/** A screen of its own, for windows that are real ones. */
+/** Starts a virtual screen for real windows, and returns its DISPLAY. */
 export const newScreen = () =>
   new Promise<string>((done, fail) => {
     const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'])
@@ -17,29 +17,29 @@ export const newScreen = () =>
   })
 let screen: Promise<string> | undefined
 
-/** As long as all that journeys wait for. */
+/** The same timeout as in all journeys. */
 const SOON = { timeout: 30_000 }
 
 export interface Desktop {
   page: Page
-  /** The window in which the program asks something by itself. */
+  /** The separate window in which the program asks the person something. */
   box: () => Promise<Page>
-  /** Presses a button of the window that asks this, by which it closes. */
+  /** Presses a button in the window that asks this question, which then closes. */
   answer: (asked: string | RegExp, button: string) => Promise<void>
   process: ChildProcess
-  /** Everything that it printed. */
+  /** Everything that the program has printed. */
   output: () => string
-  /** The web addresses that were opened in the person's own browser. */
+  /** The URLs that were opened in the person's own browser. */
   outside: () => string[]
-  /** Makes an account and comes in, by the founding invitation if no other is given. */
+  /** Signs up, by default with the code that the program's own service printed. */
   signUp: (person: Person, invite?: string) => Promise<void>
-  /** Its exit code. */
+  /** Resolves to the program's exit code. */
   ended: Promise<number | null>
-  /** Asks it to end, as Ctrl+C does. */
+  /** Ends the program, as Ctrl+C does. */
   quit(): Promise<void>
 }
 
-/** A person's computer, on which the program is started more than once. It may have further programs, as shell scripts. */
+/** A computer on which the program can be started several times. `more` adds other programs, as shell scripts. */
 export const newComputer = async (environment: Record<string, string> = {}, more: Record<string, string> = {}) => {
   screen ??= newScreen()
   const home = temporaryFolder()
@@ -48,7 +48,7 @@ export const newComputer = async (environment: Record<string, string> = {}, more
   const script = (name: string, text: string) =>
     writeFileSync(join(programs, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
   const profile = join(home, 'profile')
-  // The port is for the test alone, which learns here where the browser will write it.
+  // The debugging port is only for the test. The browser writes it into its profile folder, whose path this script notes.
   script(
     'browser',
     `case "$*" in *--remote-debugging-pipe*) for word; do case "$word" in --user-data-dir=*)
@@ -58,7 +58,7 @@ export const newComputer = async (environment: Record<string, string> = {}, more
   )
   script('chromium', 'exec browser "$@"')
   script('xdg-open', `echo "$1" >>'${home}/outside'`)
-  // In the place of the system's own dialog, which no test can press.
+  // Replaces the system's dialog for folders, which tests can't use.
   script('zenity', `cat '${home}/picked' || exit 127`)
   for (const [name, text] of Object.entries(more)) script(name, text)
   const env = {
@@ -88,7 +88,7 @@ export const newComputer = async (environment: Record<string, string> = {}, more
   }
 
   const start = async (changed?: Record<string, string>): Promise<Desktop> => {
-    // That of the browser before this one, which may still answer there.
+    // The file names the profile of the previous browser, which may still be running.
     rmSync(profile, { force: true })
     const running = run(changed)
     const page = await vi.waitFor(
@@ -100,7 +100,7 @@ export const newComputer = async (environment: Record<string, string> = {}, more
           .pages()
           .find(one => one.url().startsWith(DESKTOP_ORIGIN))
         if (found) return found
-        // A second line to it would answer the page's dialogs.
+        // A second connection would close the page's dialogs.
         await browser.close()
         throw new Error(`No window came:\n${running.output()}`)
       },
@@ -118,7 +118,7 @@ export const newComputer = async (environment: Record<string, string> = {}, more
       async answer(asked, button) {
         const asking = await box()
         await asking.getByText(asked).first().waitFor()
-        // It may be gone before the click is over.
+        // The window may close before the click has ended.
         const click = asking.getByRole('button', { name: button, exact: true }).click()
         await Promise.all([asking.waitForEvent('close'), click.catch(() => {})])
       },
@@ -137,7 +137,7 @@ export const newComputer = async (environment: Record<string, string> = {}, more
     home: resolve(home),
     run,
     start,
-    /** Which folder the person chooses from now on. Null: the system has no dialog for it. */
+    /** Sets the folder that the person chooses in the system's dialog. Null: there is no such dialog. */
     picks: (folder: string | null) =>
       folder ? writeFileSync(join(home, 'picked'), `${folder}\n`) : rmSync(join(home, 'picked')),
   }

@@ -16,9 +16,9 @@ const askProject = async (call: string, body: object) => {
 }
 const credentials = (name: string) => ({ email: `${name}@exemplo.com`, password: 'uma senha boa' })
 
-/** Somebody who puts each question to the copy that the test names. */
-const come = async (how: object) => {
-  const { localId: uid, idToken } = await askProject('signUp', how)
+/** Signs up an account. Its requests, by `ask`, go to the copy with the given index. */
+const newAccount = async (fields: object) => {
+  const { localId: uid, idToken } = await askProject('signUp', fields)
   const ask = async (copy: number, path: string, body: object = {}) => {
     const answer = await fetch(all.copies[copy].url + path, {
       method: 'POST',
@@ -30,7 +30,7 @@ const come = async (how: object) => {
   return { uid, ask }
 }
 const join = async (name: string) => {
-  const person = await come(credentials(name))
+  const person = await newAccount(credentials(name))
   expect((await person.ask(0, '/claim-invite', { code: all.invite })).status).toBe(200)
   return person
 }
@@ -47,17 +47,17 @@ beforeAll(async () => {
 
 const question = { provider: 'nossa', stream: true, messages: [{ role: 'user', content: 'Olá' }] }
 
-test('a day’s limit holds for all copies together', async () => {
+test('the daily limit counts messages to all copies', async () => {
   await ana.ask(0, '/admin/settings-save', { dailyMessages: 5 })
   const bia = await join('bia')
-  // Both copies know her by now.
+  // One request to each copy, so that both have loaded Bia's usage.
   await Promise.all([0, 1].map(copy => bia.ask(copy, '/chat', question)))
   const rest = await Promise.all(Array.from({ length: 60 }, (_, at) => bia.ask(at % 2, '/chat', question)))
   await ana.ask(0, '/admin/settings-save', { dailyMessages: 1000 })
   expect(rest.filter(({ status }) => status === 200)).toHaveLength(3)
 })
 
-test('what was set at one copy is what the other shows, and builds on', async () => {
+test('a setting that was saved at one copy is returned by the other', async () => {
   const { orgId } = (await ana.ask(0, '/admin/org-create', { name: 'Acme' })).body
   await ana.ask(1, '/admin/org-role-get', { orgId })
   await ana.ask(0, '/admin/org-role-save', { orgId, role: 'member', grants: {}, features: { busca: false } })
@@ -65,10 +65,10 @@ test('what was set at one copy is what the other shows, and builds on', async ()
   expect(roleFeatures).toEqual({ member: { busca: false } })
 })
 
-test('who is locked out at one copy gets no more of an answer from the other', async () => {
+test('disabling an account at one copy cuts off its answer at the other', async () => {
   const caio = await join('caio')
   const { token } = (await caio.ask(0, '/me/device-token-create', { name: '' })).body
-  /** A program on his machine, which may ask as long as its token holds. */
+  /** The status of a request by a program with a device token. */
   const program = async () => {
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
     const body = JSON.stringify({ messages: question.messages })
@@ -76,7 +76,7 @@ test('who is locked out at one copy gets no more of an answer from the other', a
   }
   api.answer = says('Pronto.')
   expect(await program()).toBe(200)
-  // A hosted project counts in seconds when a session began.
+  // Hosted projects store the start of a session in whole seconds.
   await new Promise(done => setTimeout(done, 1000))
   const asked = new Promise<Asked>(done => {
     api.answer = one => {
@@ -99,8 +99,8 @@ test('who is locked out at one copy gets no more of an answer from the other', a
   expect(await program()).toBe(401)
 })
 
-test('a guest whom one copy let in is a guest to the other', async () => {
-  const guest = await come({ returnSecureToken: true })
+test('a guest let in by one copy can use the other', async () => {
+  const guest = await newAccount({ returnSecureToken: true })
   const people = [ana, guest].map(({ uid }) => [`u_${uid}`, { name: 'Alguém', color: '#000', online: true }])
   const room = { meta: { host: `u_${ana.uid}` }, participants: Object.fromEntries(people) }
   await all.project.live.update({ 'rooms/SALA': room })
@@ -110,7 +110,7 @@ test('a guest whom one copy let in is a guest to the other', async () => {
   expect((await guest.ask(1, '/chat', question)).body.error).toMatch(/^O anfitrião saiu da sala/)
 })
 
-test('a copy that lacks an API’s variable takes it from nobody', async () => {
+test('an API stays available when a copy without its variable starts', async () => {
   const { environment } = await sharedBy(all.folder)
   const other = await startOne({ ...environment, VELMORA_DATA: all.folder })
   const { llmProviders } = (await ana.ask(0, '/me/features')).body
@@ -118,7 +118,7 @@ test('a copy that lacks an API’s variable takes it from nobody', async () => {
   await other.stop()
 })
 
-test('copies may start for the first time at the same moment', async () => {
+test('several copies can start for the first time at once', async () => {
   for (let tries = 0; tries < 3; tries++) {
     const VELMORA_DATA = temporaryFolder()
     const { environment } = await sharedBy(VELMORA_DATA)

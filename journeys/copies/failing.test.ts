@@ -4,7 +4,7 @@ import { ana, enter, newDevice, temporaryFolder } from '../kit'
 import { type Asked, says, startScriptedApi } from '../scripted-api'
 import { startSeveral } from './several'
 
-test('when a copy dies in the middle of an answer, the person asks again, and another one answers', async () => {
+test('when a copy dies during an answer, another one answers the second try', async () => {
   const api = await startScriptedApi()
   const all = await startSeveral({
     VELMORA_DATA: temporaryFolder(),
@@ -25,7 +25,7 @@ test('when a copy dies in the middle of an answer, the person asks again, and an
   await asked
   await all.answering().stop('SIGKILL')
   await replyEnds(page)
-  // What had come stays, and says that it isn't all.
+  // The partial answer stays, marked as cut off.
   expect(await conversation(page).innerText()).toMatch(/Era uma vez[\s\S]*A resposta foi cortada no meio/)
   api.answer = says('Era uma vez um gato.')
   await send(page, 'Continue')

@@ -15,19 +15,19 @@ import { atTheEnd, temporaryFolder } from '../ground'
 const SERVICE = 'so o servico'
 
 /**
- * What a hosted project has, on this machine: Velmora's own identity service and live database behind the vendor's kind
- * of token, the token endpoint of a service account, and REST access with what that gives out.
+ * A stand-in for the hosted project: Velmora's own identity service and live database, with the vendor's kind of tokens, the
+ * token endpoint of a service account, and REST access by its tokens.
  */
 export const startHostedProject = async () => {
   const projectId = 'projeto-de-ensaio'
   const folder = temporaryFolder()
   const store = await openStore(folder)
-  /** Accounts that somebody changed: whether they are disabled, and since when their sessions hold. */
+  /** Accounts that an administrator has changed: whether they are disabled, and from when on sessions are valid. */
   const changed = new Map<string, { disabled: boolean; validSince?: string }>()
   const isDisabled = (uid: string) => !!changed.get(uid)?.disabled
   const identity = await openIdentity({ store, secretFolder: folder, projectId, isDisabled })
 
-  // The vendor signs with RSA, the embedded service doesn't: each token is signed anew on its way out, and known on its way in.
+  // Only the vendor signs with RSA: each token is signed again when it leaves, and mapped back when it returns.
   const signer = generateKeyPairSync('rsa', { modulusLength: 2048 })
   const own = new Map<string, string>()
   const seal = async (token: string) => {
@@ -92,7 +92,7 @@ export const startHostedProject = async () => {
   })
 
   const server = createServer(getRequestListener(app.fetch))
-  // As in libsql-server.ts.
+  // For the reason given in libsql-server.ts.
   server.keepAliveTimeout = 60_000
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -105,7 +105,7 @@ export const startHostedProject = async () => {
     store.close()
   })
 
-  // The addresses that the service has by heart: where the vendor publishes its keys, and where accounts are changed.
+  // Redirects the service's requests to the vendor's fixed URLs: for its public keys, and for changing accounts.
   const detour = `const go = fetch
     const lead = address => address
       .replace(/^https:..www.googleapis.com.*/, '${url}/keys')
@@ -114,10 +114,10 @@ export const startHostedProject = async () => {
   const account = signer.privateKey.export({ type: 'pkcs8', format: 'pem' })
   return {
     url,
-    /** The project's own view of its accounts and data. */
+    /** Direct access to the project's accounts and data. */
     identity,
     live,
-    /** For each copy of the service. */
+    /** Environment variables for each copy of the service. */
     environment: {
       FIREBASE_CONFIG: JSON.stringify({
         apiKey: new URL(url).port,
@@ -135,7 +135,7 @@ export const startHostedProject = async () => {
   }
 }
 
-/** Leads a browser's calls to the vendor to the project whose key they carry: its port. */
+/** Redirects a browser's requests to the vendor to the stand-in. Its port is in the API key. */
 export const reachProjects = (device: BrowserContext) =>
   device.route(/^https:\/\/(identitytoolkit|securetoken)\.googleapis\.com\//, async route => {
     const request = route.request()

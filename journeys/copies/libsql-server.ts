@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
-// What @libsql/client itself opens files with.
+// The package with which @libsql/client itself opens files.
 import Database from 'libsql'
 import { atTheEnd } from '../ground'
 
@@ -33,8 +33,8 @@ const toWire = (value: unknown): Value =>
           : { type: 'blob', base64: Buffer.from(value as Uint8Array).toString('base64') }
 
 /**
- * A libSQL server for several copies of the service: Hrana 2 over HTTP, as @libsql/client asks it. Each request is done in
- * one go, so that no transaction ever waits for another; transactions over several requests are not there.
+ * A libSQL server for several copies of the service: Hrana 2 over HTTP, as @libsql/client speaks it. Each request runs on its
+ * own, so no transaction waits for another. Transactions over several requests aren't supported.
  */
 export const startLibsqlServer = async (file: string, token = 'abre-te') => {
   const database = new Database(file)
@@ -99,7 +99,7 @@ export const startLibsqlServer = async (file: string, token = 'abre-te') => {
     if (database.inTransaction) database.exec('rollback')
     response.end(JSON.stringify({ baton: null, base_url: null, results }))
   })
-  // Longer than the service keeps a connection that it doesn't use: one that closes just as it is used again fails there.
+  // Longer than the service keeps unused connections: a request would fail if the server closed its connection first.
   server.keepAliveTimeout = 60_000
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   atTheEnd(() => {

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { atTheEnd } from '../ground'
 
-/** One address before several copies of the service: each request goes to the next one, past those that are gone. */
+/** A proxy for several copies of the service. Each request goes to the next copy; those that are down are skipped. */
 export const startRoundRobin = async ({
   copies,
   project,
@@ -22,7 +22,7 @@ export const startRoundRobin = async ({
     const headers = { ...asked.headers, 'x-forwarded-for': asked.socket.remoteAddress }
     const first = turn++
     const pass = (failed: number) => {
-      // What the journeys themselves ask of the identity service and the live database, which are elsewhere here.
+      // The tests' own requests to the identity service and the live database go to the hosted project.
       const copy = (first + failed) % copies.length
       if (path === '/chat') answering = copy
       const to = /^\/(users|identitytoolkit.*)\//.test(path) ? project : copies[copy]
@@ -47,7 +47,7 @@ export const startRoundRobin = async ({
   atTheEnd(close)
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** The copy that was asked for the latest answer. */
+    /** The index of the copy that got the latest question to a model. */
     answering: () => answering,
     close,
   }

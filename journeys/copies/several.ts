@@ -9,10 +9,10 @@ type Shared = { project: Project; environment: Record<string, string> }
 
 export interface Several extends Running {
   copies: Running[]
-  /** The one that was asked for the latest answer. */
+  /** The copy that got the latest question to a model. */
   answering: () => Running
   project: Project
-  /** Their data folder. */
+  /** The data folder of all copies. */
   folder: string
 }
 
@@ -25,17 +25,17 @@ const begin = async (folder: string): Promise<Shared> => {
   return { project, environment: { ...proxied, ...project.environment, ...database } }
 }
 
-/** What all copies with one data folder have in common, also after a restart. */
+/** The hosted project and database for a data folder. They stay the same when the copies are restarted. */
 export const sharedBy = (folder: string) => {
   if (!begun.has(folder)) begun.set(folder, begin(folder))
   return begun.get(folder)!
 }
 
-/** Velmora beyond one machine, as the README has it: copies of the service on one hosted project and one libSQL server. */
+/** Starts several copies of the service on one hosted project and one libSQL server. */
 export const startSeveral = async ({ PORT, ...given }: Record<string, string>, count = 2): Promise<Several> => {
   const { project, environment } = await sharedBy(given.VELMORA_DATA)
   const copies: Running[] = []
-  // One after the other: the first makes the secrets that all share.
+  // One after the other, since the first creates the secrets that all share.
   for (let at = 0; at < count; at++) copies.push(await startOne({ ...environment, ...given }))
   const front = await startRoundRobin({
     copies: copies.map(({ url }) => url),
