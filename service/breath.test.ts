@@ -8,7 +8,7 @@ const work = (time: number) => {
   while (performance.now() < end);
 }
 
-test('somebody who had much goes on beside work for everybody that has no end', async () => {
+test('an account that used much time still gets its turn beside endless work of the service', async () => {
   let isDone = false
   let rounds = 0
   const endless = async () => {

@@ -1,14 +1,14 @@
 import { newLine } from '../common/line'
 import { askerOf } from './memory'
 
-/** When the work that is being done now first asked for how long; 0 after a break. */
+/** When `isLong` was first asked since the last break; 0 if it wasn't. */
 let since = 0
 
 const beginAnew = () => {
   since = 0
 }
 
-/** Whether this program has worked for so long without a break that others wait. Long work asks now and then, and rests. */
+/** Whether the event loop has been blocked for over 10 ms. Long work checks this regularly, and awaits `rest` if so. */
 export const isLong = () => {
   if (since) return performance.now() - since > 10
   since = performance.now()
@@ -16,39 +16,39 @@ export const isLong = () => {
   return false
 }
 
-/** Milliseconds of long work that each had, and when that was counted. Half as much counts a second later. */
-const had = new Map<string, { time: number; at: number }>()
+/** Milliseconds of long work done for each account, and when that was counted. It counts half as much a second later. */
+const spent = new Map<string, { time: number; at: number }>()
 
-const hadLately = (name: string) => {
-  const { time, at } = had.get(name) ?? { time: 0, at: 0 }
+const spentLately = (name: string) => {
+  const { time, at } = spent.get(name) ?? { time: 0, at: 0 }
   return time * 0.5 ** ((performance.now() - at) / 1000)
 }
 
 const count = (name: string, time: number) => {
   // The service's own work has no name, and isn't counted: so it comes first.
   if (!name) return
-  const sum = hadLately(name) + time
-  had.delete(name)
-  had.set(name, { time: sum, at: performance.now() })
-  for (const oldest of had.keys()) {
-    if (hadLately(oldest) >= 1) break
-    had.delete(oldest)
+  const sum = spentLately(name) + time
+  spent.delete(name)
+  spent.set(name, { time: sum, at: performance.now() })
+  for (const oldest of spent.keys()) {
+    if (spentLately(oldest) >= 1) break
+    spent.delete(oldest)
   }
 }
 
-/** The long work that rests, by whom it is for. */
+/** Paused work, by the account that it is for. */
 const resting = new Map<string, (() => void)[]>()
 
-/** Whose work went on last. */
+/** The account whose work was resumed last. */
 let last = ''
 
 /**
- * How much somebody's work had lately; the least goes on next. Work of the service itself, which is for everybody, comes first,
- * but never twice in a row while others wait: it may have no end.
+ * How much time an account's work had lately; the lowest is resumed next. The service's own work, which is for everybody, comes
+ * first, but never twice in a row while others wait: it may have no end.
  */
-const dueOf = (name: string) => (name || last ? hadLately(name) : Number.POSITIVE_INFINITY)
+const dueOf = (name: string) => (name || last ? spentLately(name) : Number.POSITIVE_INFINITY)
 
-/** Goes on with one of them, and serves everybody else before the next: whoever had much lately waits for their own. */
+/** Resumes one piece of paused work. Other requests are served before the next one. */
 const goOn = () => {
   const name = [...resting.keys()].reduce((a, b) => (dueOf(b) < dueOf(a) ? b : a))
   last = name
@@ -60,11 +60,11 @@ const goOn = () => {
   next()
 }
 
-/** Lets everybody else be served. */
+/** Pauses long work until other requests were served. Resolves when its account's turn has come. */
 export const rest = () =>
   new Promise<void>(done => {
     const { kind, name } = askerOf()
-    // All strangers are one.
+    // All callers without an invitation count as one.
     const asker = kind === 'accounts' ? name : kind
     if (since) count(asker, performance.now() - since)
     if (!resting.size) setImmediate(goOn)
@@ -74,7 +74,7 @@ export const rest = () =>
     beginAnew()
   })
 
-/** Does work that stops now and then, and serves everybody else when it is time. */
+/** Runs a generator to its end, and pauses at a `yield` when other requests have waited for too long. */
 export const inPieces = async <Done>(work: Generator<unknown, Done>): Promise<Done> => {
   for (;;) {
     const { done, value } = work.next()
@@ -85,7 +85,7 @@ export const inPieces = async <Done>(work: Generator<unknown, Done>): Promise<Do
 
 const line = newLine()
 
-/** Does one job after the other, in the order in which they come, with a rest in between when it is time. */
+/** Runs jobs one after the other, in their order, and pauses between them when other requests have waited for too long. */
 export const inLine = <T>(job: () => T) =>
   line(async () => {
     if (isLong()) await rest()

@@ -24,7 +24,7 @@ const BROWSERS: Record<string, string[]> = {
   ),
 }
 
-/** Where a program is, by its path or its names in a folder of the search path. */
+/** The path of an installed program, by the names that it may have on the search path, or by its full path. */
 export const findProgram = (...names: string[]) =>
   (process.env.PATH ?? '')
     .split(delimiter)
@@ -49,24 +49,23 @@ export const findBrowser = (): string | undefined => findBrowsers()[0]
 
 const DEFAULT: Record<string, string[]> = {
   darwin: ['open'],
-  // `start` would need a shell, which reads addresses in its own way.
+  // `start` would need a shell, which gives characters such as & in an address a meaning of their own.
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 }
 
-/** Starts a program that outlives this one. Nobody waits for it, and whether it starts is no concern of ours. */
+/** Starts a program that outlives this one. If it can't be started, nothing happens. */
 const launch = ([command, ...args]: string[]) =>
   spawn(command, args, { detached: true, stdio: 'ignore', env: withoutSettings(process.env) })
     .on('error', () => {})
     .unref()
 
-/** Opens an address in the browser that the person uses. */
+/** Opens an address in the person's default browser. */
 export const openAddress = (url: string) => launch([...(DEFAULT[process.platform] ?? ['xdg-open']), url])
 
 /** Shows the page: in a window of its own where a browser can, else in the default browser; not without a display. */
 export const openWindow = (url: string) => {
   if (!hasScreen()) return
   const browser = findBrowser()
-  // Who can't be shown a window still has the printed address.
   if (browser) launch([browser, `--app=${url}`])
   else openAddress(url)
 }

@@ -7,7 +7,7 @@ import { startTrial } from './models/kit'
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
 
-test('behind a proxy that nobody announced, inner servers are closed and people are told apart', async () => {
+test('behind a proxy without VELMORA_PROXY, private model servers are refused and callers told apart', async () => {
   const { service, newPerson } = await startTrial()
   const ana = await newPerson()
   const probe = async () => (await ana.call('/me/llm-probe', { baseUrl: 'http://127.0.0.1:1/v1' })).body.error
@@ -30,13 +30,13 @@ test('behind a proxy that nobody announced, inner servers are closed and people 
   expect(warn.mock.lastCall![0]).toContain('VELMORA_PROXY=1')
 })
 
-test('a foreign name for this machine is a proxy too', async () => {
+test('a request for a host other than localhost counts as a sign of a proxy', async () => {
   const { service, settings } = await startTrial()
   await new Promise(done => request(service.url, { headers: { host: 'velmora.exemplo.com' } }, done).end())
   expect(settings.privateModels).toBe(false)
 })
 
-test('a proxy that tells nobody apart is noticed', async () => {
+test('a proxy that sends no X-Forwarded-For causes a warning', async () => {
   const { service } = await startTrial({ VELMORA_PROXY: '1' })
   const told = () => warn.mock.calls.filter(([line]) => line.includes('X-Forwarded-For')).length
   const ask = (headers: Record<string, string>) => fetch(`${service.url}/invite-check`, { method: 'POST', headers })

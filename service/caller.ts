@@ -2,10 +2,10 @@ import type { IncomingMessage } from 'node:http'
 import { advise } from './log'
 import type { Settings } from './settings'
 
-/** Set by this service on every request, over whatever the caller says of itself. */
+/** The header with the caller's address. The service sets it on every request, over anything that the caller sent. */
 export const ADDRESS = 'x-velmora-address'
 
-/** People who can't be told apart any further, or many of them: then `size` says as how many they count at most. */
+/** An address, or a range of them, that has limits of its own: `size` times those of a single caller. */
 export interface Network {
   name: string
   size: number
@@ -13,8 +13,8 @@ export interface Network {
 
 /**
  * The networks that an address lies in, from the narrowest to the widest. One household or server has a whole /64 of IPv6
- * addresses, which count as one; some have a network of thousands of those. So each wider one counts as well, and has only
- * four times as much as any of its parts: whoever has it is stopped, and nobody beside them in a wider one.
+ * addresses, which count as one caller; some own thousands of these. So each wider network has a limit too, only four times
+ * that of the next narrower one: it stops whoever owns the whole network, but not their neighbours in a wider one.
  */
 export const networksOf = (address: string): Network[] => {
   if (!address.includes(':') || address.includes('.')) return [{ name: address.replace(/^::ffff:/i, ''), size: 1 }]
@@ -24,7 +24,7 @@ export const networksOf = (address: string): Network[] => {
   return [64, 56, 48, 40, 32].map((length, at) => ({ name: `${digits.slice(0, length / 4)}/${length}`, size: 4 ** at }))
 }
 
-/** Where a request comes from, once that was written down. */
+/** The caller's address, as `receiveFor` has determined it. */
 export const addressOf = ({ headers, socket }: IncomingMessage) =>
   String(headers[ADDRESS] ?? socket.remoteAddress ?? '')
 
@@ -33,16 +33,16 @@ const LOOPBACK = /^(::ffff:)?127\.|^::1$/
 const isForwarded = ({ headers }: IncomingMessage) =>
   Object.keys(headers).some(name => /^(forwarded|x-forwarded-.+|x-real-ip)$/.test(name))
 
-/** Whether a name for this machine is one that only others use. */
+/** Whether a host is anything but localhost, which means that the request came from outside. */
 const isForeign = (host = '') => !/^((.+\.)?localhost|127\.[\d.]+|\[::1\]|)(:\d+)?$/i.test(host)
 
-/** Whether a proxy passes on a page's request without a word of whose it is. Many replace the name, and none the page's. */
+/** Whether a proxy left out the caller's address. Many proxies replace the Host header, but none the page's Origin. */
 const isUnnamed = ({ headers }: IncomingMessage) =>
   !headers['x-forwarded-for'] && (isForeign(headers.host) || isForeign(headers.origin?.replace(/^https?:\/\//, '')))
 
 /**
- * Writes down whom a request comes from. A proxy's word counts where it was announced, and from this very machine, where
- * nobody else passes requests on.
+ * Sets the header with the caller's address. X-Forwarded-For counts if a proxy was announced, and in requests from this very
+ * machine, where only a proxy would send it.
  */
 const markAddress = (request: IncomingMessage, proxied: boolean) => {
   const peer = request.socket.remoteAddress ?? ''
@@ -57,12 +57,12 @@ const markAddress = (request: IncomingMessage, proxied: boolean) => {
 }
 
 /**
- * Receives every request. Without a word about a proxy, the first sign of one ends what only a service of one's own may do:
- * strangers would reach the inner servers through it.
+ * Returns the function that each request goes through first. Without VELMORA_PROXY, the first sign of a proxy turns off private
+ * model servers, unless MODEL_PRIVATE allows them: strangers could reach them through the proxy.
  */
 export const receiveFor = (settings: Settings) => {
   const proxied = settings.VELMORA_PROXY === '1'
-  let known = proxied
+  let isNoticed = proxied
   return (request: IncomingMessage) => {
     if (proxied && isUnnamed(request)) {
       advise(
@@ -70,8 +70,8 @@ export const receiveFor = (settings: Settings) => {
       )
     }
     markAddress(request, proxied)
-    if (known || !(isForwarded(request) || (settings.privateModels && isForeign(request.headers.host)))) return
-    known = true
+    if (isNoticed || !(isForwarded(request) || (settings.privateModels && isForeign(request.headers.host)))) return
+    isNoticed = true
     const isForbidden = settings.privateModels && settings.MODEL_PRIVATE !== '1'
     if (isForbidden) settings.privateModels = false
     advise(

@@ -14,9 +14,9 @@ test.each<[unknown, number]>([
   expect([holdsMore(json, values), holdsMore(json, values - 1)]).toEqual([false, true])
 })
 
-test('a text without an end is read to its end', () => expect(holdsMore('["a,,,', 1)).toBe(false))
+test('commas in a string that never ends count as no values', () => expect(holdsMore('["a,,,', 1)).toBe(false))
 
-/** As it comes from a network: a sign may be cut in two. */
+/** Cuts a text as a network does: a character may be cut in two. */
 const inPieces = (text: string) => {
   const bytes = Buffer.from(text)
   const size = 65_521
@@ -37,7 +37,7 @@ test.each<[string, unknown]>([
 ])('%s: read and written in pieces, it stays the same', async (_, value) => {
   const json = JSON.stringify(value)
   expect([...written(value)].join('')).toBe(json)
-  // Side by side, as people ask.
+  // At the same time, like the requests of several people.
   const read = await Promise.all(
     [json, JSON.stringify(value, null, 2), json].map(text => parsedInPieces(inPieces(text))),
   )
@@ -45,7 +45,7 @@ test.each<[string, unknown]>([
   expect(read.every(again => JSON.stringify(again) === json)).toBe(true)
 })
 
-test('nothing is read any more for who has gone', async () => {
+test('parsing stops once its request has ended', async () => {
   const share = watchMemory().open('192.0.2.1', () => {})
   const read = () => answering.run(share, () => parsedInPieces(inPieces(JSON.stringify(many))))
   expect(await read()).toEqual(many)
@@ -53,7 +53,7 @@ test('nothing is read any more for who has gone', async () => {
   await expect(read()).rejects.toThrow()
 })
 
-test('each value is written in its form, in whatever piece it stands', () => {
+test('each value is replaced by its form, whichever piece it is in', () => {
   const double = (value: unknown) => (typeof value === 'number' ? value * 2 : value)
   const value = { a: 1, b: many, c: [long, 2, { d: 3 }] }
   const whole = JSON.stringify(value, (_, part) => double(part))
@@ -78,7 +78,7 @@ test.each([
   `["${'x'.repeat(200_000)}\n"]`,
   'x'.repeat(200_000),
   ' '.repeat(200_000),
-])('what is no JSON is none in pieces either: case %#', async text => {
+])('invalid JSON is also refused when it is parsed in pieces: case %#', async text => {
   expect(parsed(text)).toBeUndefined()
   expect(await parsedInPieces(inPieces(text))).toBeUndefined()
 })

@@ -2,13 +2,13 @@ import { parsed } from '../common/json'
 import { inPieces, isLong, rest } from './breath'
 import { answering } from './memory'
 
-/** About so many characters are read or written at once. Texts of more than 128 kB take many times as long to make. */
+/** About how many characters are parsed or written at once. Strings of more than 128 kB take many times as long to build. */
 const PIECE = 32 * 1024
 
-/** More than any request, record or answer of a service outside has. Many small values cost far more than one long text. */
+/** More values than any request, record or outside service's response has. Many small ones cost far more than one long text. */
 export const MOST_VALUES = 100_000
 
-/** Whether the quote that stands here is part of its text. */
+/** Whether the quote at this index is escaped, and so part of its string. */
 const isEscaped = (json: string, quote: number) => {
   let slashes = 0
   while (json[quote - 1 - slashes] === '\\') slashes++
@@ -17,7 +17,7 @@ const isEscaped = (json: string, quote: number) => {
 
 const [QUOTE, COMMA, LIST, LIST_END, MAP, MAP_END] = Buffer.from('",[]{}')
 
-/** Goes through the commas and brackets that belong to no text, up to the last that is wanted. */
+/** Calls `isLast` with each comma and bracket outside of strings, until it returns true. */
 const goThrough = (json: string, begin: number, end: number, isLast: (sign: number, at: number) => boolean) => {
   for (let at = begin; at < end; at++) {
     const sign = json.charCodeAt(at)
@@ -30,7 +30,7 @@ const goThrough = (json: string, begin: number, end: number, isLast: (sign: numb
   }
 }
 
-/** How many values a JSON text holds, up to where they are too many. That is asked before it is read, which takes its time for each. */
+/** Counts the values of a JSON text, up to one more than `most`, without parsing it: that would take time for each value. */
 const count = (json: string, most: number): number => {
   let values = 0
   goThrough(json, 0, json.length, sign => sign !== LIST_END && sign !== MAP_END && ++values > most)
@@ -39,13 +39,13 @@ const count = (json: string, most: number): number => {
 
 export const holdsMore = (json: string, most = MOST_VALUES): boolean => count(json, most) > most
 
-/** Up to where the values that stand here, one after the other, are a piece; -1 when the first one alone is longer. */
+/** Where the last value ends that still fits into a piece from `begin` on; -1 if the first one is longer than a piece. */
 const endOfSome = (json: string, begin: number) => {
   let end = -1
   let depth = 0
   goThrough(json, begin, Math.min(begin + PIECE, json.length), (sign, at) => {
     const opens = sign === LIST || sign === MAP
-    // A value of this list ends here, before its comma or before the bracket behind the last one.
+    // A value ends here: before a comma, or before the closing bracket of the list.
     if (!opens && depth === 0) end = at
     if (opens) depth++
     else if (sign !== COMMA) depth--
@@ -54,25 +54,25 @@ const endOfSome = (json: string, begin: number) => {
   return end
 }
 
-/** What stands here of a text, up to its quote or to a sign that is cut in two. */
+/** The characters of a JSON string up to its closing quote, or up to an escape sequence that is still incomplete. */
 const SIGNS = /^(?:[^"\\]+|\\u.{4}|\\[^u])*/
 
 const tooMuch = new Error('More values than anybody needs')
 
-/** Reads JSON that came in pieces, and stops after each. Fails where it is none, or holds too much. */
+/** Parses JSON that came in pieces, and yields after each step. Throws if it is invalid or has too many values. */
 function* read(pieces: Uint8Array[]): Generator<void, unknown> {
   const share = answering.getStore()
   const decoder = new TextDecoder()
-  let coming = 0
-  /** What was decoded and isn't read yet begins at `at`: a piece at least, unless it is the end. The whole is read as a list of one. */
+  let nextPiece = 0
+  /** The decoded text, parsed up to `at`; `fill` keeps PIECE characters ahead. The input is parsed as a list with one value. */
   let json = '['
   let at = 0
   const fill = () => {
-    // Whoever sent it has gone, and what it takes counts for nobody any more.
+    // The request has ended: nobody needs the result, and its memory would no longer be counted.
     if (share?.isOpen() === false) throw tooMuch
-    while (json.length - at < PIECE && coming < pieces.length) {
-      json = json.slice(at) + decoder.decode(pieces[coming++], { stream: true })
-      if (coming === pieces.length) json += ']'
+    while (json.length - at < PIECE && nextPiece < pieces.length) {
+      json = json.slice(at) + decoder.decode(pieces[nextPiece++], { stream: true })
+      if (nextPiece === pieces.length) json += ']'
       at = 0
     }
   }
@@ -80,7 +80,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
     do {
       fill()
       at += /^\s*/.exec(json.slice(at))![0].length
-    } while (at === json.length && coming < pieces.length)
+    } while (at === json.length && nextPiece < pieces.length)
     return json[at]
   }
   const expect = (sign: string) => {
@@ -114,7 +114,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
     return [key, yield* value()]
   }
 
-  /** What stands between two brackets: `toParts` takes some of it apart, and `part` reads one that is long. */
+  /** Parses a list or map. `toParts` splits several short parts that were parsed at once; `part` parses a single long one. */
   function* parts<Part>(brackets: string, toParts: (some: object) => Part[], part: () => Generator<void, Part>) {
     const [begin, end] = brackets
     const all: Part[] = []
@@ -155,7 +155,7 @@ function* read(pieces: Uint8Array[]): Generator<void, unknown> {
   return whole[0]
 }
 
-/** What is left of so many characters after a value was written; less than nothing where it is longer. */
+/** About how many of `room` characters are left after writing a value; negative if it doesn't fit. */
 const roomAfter = (value: unknown, room: number): number => {
   if (typeof value === 'string') return room - value.length
   let left = room - 10
@@ -167,7 +167,7 @@ const roomAfter = (value: unknown, room: number): number => {
   return left
 }
 
-/** Writes what could be read from JSON, piece by piece, and each value as `form` has it. */
+/** Writes a value as JSON in pieces. `form` may replace each value in it first, like the replacer of `JSON.stringify`. */
 export function* written(given: unknown, form?: (value: unknown) => unknown): Generator<string, void> {
   if (roomAfter(given, PIECE) >= 0) return yield JSON.stringify(given, form && ((_, part) => form(part)))
   const value = form ? form(given) : given
@@ -183,7 +183,7 @@ export function* written(given: unknown, form?: (value: unknown) => unknown): Ge
   const list = Array.isArray(value) ? value : null
   yield list ? '[' : '{'
   let before = ''
-  /** Short ones that follow each other are written together. */
+  /** Short parts that follow each other, which are written together. */
   let some = list ? [] : Object.create(null)
   let room = PIECE
   const textOfSome = () => {
@@ -209,7 +209,7 @@ export function* written(given: unknown, form?: (value: unknown) => unknown): Ge
   yield textOfSome() + (list ? ']' : '}')
 }
 
-/** The same as bytes, for who sends them. Half of an emoji stays where a long text was cut, and many services refuse it. */
+/** Like `written`, but as bytes, and without the halves of emojis that a cut text may have: many services refuse those. */
 export const writtenInPieces = async (value: unknown, form?: (value: unknown) => unknown): Promise<Buffer[]> => {
   const pieces: Buffer[] = []
   for (const text of written(value, form)) {
@@ -222,10 +222,10 @@ export const writtenInPieces = async (value: unknown, form?: (value: unknown) =>
   return pieces
 }
 
-/** What takes no longer to read at once than to look for its pieces: as much as strangers may send. */
+/** Bytes up to which JSON is parsed at once, which is as fast as finding its pieces. Strangers can't send more. */
 const SHORT = 64 * 1024
 
-/** What came in pieces says as JSON, read while others are served; undefined for what is none. Fails where it holds too much. */
+/** Parses JSON while other requests are served. Resolves to undefined if it is invalid; throws if it has too many values. */
 export const parsedInPieces = async (pieces: Uint8Array[]): Promise<unknown> => {
   if (pieces.reduce((size, { length }) => size + length, 0) <= SHORT) {
     const json = new TextDecoder().decode(Buffer.concat(pieces))
@@ -237,5 +237,5 @@ export const parsedInPieces = async (pieces: Uint8Array[]): Promise<unknown> => 
   })
 }
 
-/** What others answered; undefined for what is no JSON, or has values without end. */
+/** Parses the response of another service. Returns undefined if it is invalid or has too many values. */
 export const readJson = (text: string): unknown => (holdsMore(text) ? undefined : parsed(text))

@@ -13,13 +13,13 @@ const LISTS = join(
 
 const lists = new Map<Language, Map<string, number>>()
 
-/** The ten thousand most usual words of a language, each with its share of all that is said in it. */
+/** The ten thousand most common words of a language, each with its relative frequency. */
 const usualWords = (language: Language) => {
   const known = lists.get(language)
   if (known) return known
   const shares = new Map<string, number>()
   const lines = fold(readFileSync(join(LISTS, `${language}.txt`), 'utf8')).split('\n')
-  // In every language the second word comes half as often as the first, the third a third as often.
+  // Zipf's law: in every language, the second word is half as frequent as the first, the third a third as frequent.
   for (const [at, line] of lines.entries())
     for (const word of language === 'chinese' ? [...line, ...pairsOf(line)] : [line])
       shares.set(word, (shares.get(word) ?? 0) + 0.08 / (at + 3))
@@ -27,26 +27,26 @@ const usualWords = (language: Language) => {
   return shares
 }
 
-/** What stands in no list is at least as rare as this. */
+/** The relative frequency that is assumed for a word in no list. */
 const RARE = 2e-6
 
-/** Numbers of up to three digits stand in any text. */
+/** The relative frequency that is assumed for a number of up to three digits: any text may have it. */
 const SMALL = 1e-3
 
-/** How much of a language a word makes up, with its forms if these are given. */
+/** The relative frequency of a word in a language, including its other forms if `isForm` is given to tell them. */
 export const shareOf = (word: string, language: Language, isForm?: (other: string) => boolean) => {
   if (/^\d{1,3}$/.test(word)) return SMALL
   const words = usualWords(language)
   if (!isForm) return RARE + (words.get(word) ?? 0)
   let share = RARE
-  for (const [other, its] of words) if (isForm(other)) share += its
+  for (const [other, frequency] of words) if (isForm(other)) share += frequency
   return share
 }
 
 /** Whether one of the languages uses a word often. */
 export const isUsual = (word: string) => LANGUAGES.some(language => usualWords(language).has(word))
 
-/** How well each language explains a text's words: the logarithm of how likely they are in it. */
+/** For each language, the logarithm of how likely a text's words are in it. */
 export const languagesOf = (text: string) => {
   const words = allWords(text)
   return Object.fromEntries(

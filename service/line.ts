@@ -1,8 +1,8 @@
 import { setImmediate } from 'node:timers/promises'
 
 /**
- * Does the jobs of each name one after the other, and serves everybody else in between: whoever has many holds up only
- * themselves.
+ * Runs the jobs of each name, such as a network, one after the other, and lets other requests be served in between: many jobs
+ * of one name only delay each other.
  */
 export const openLines = () => {
   const latest = new Map<string, Promise<unknown>>()

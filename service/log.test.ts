@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { report } from './log'
 
-test('whoever causes the same fault again and again gets one line a minute', () => {
+test('a fault that happens again and again is logged once a minute', () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const lines = vi.spyOn(console, 'error').mockImplementation(() => {})
   const read = (text: string) => {

@@ -1,32 +1,32 @@
 const MINUTE = 60_000
-/** When each thing was last written down. */
-const told = new Map<string, number>()
+/** When each message was last logged. */
+const logged = new Map<string, number>()
 
-/** Whether something wasn't written down for so long: whoever can cause it could fill the disk with it. */
+/** Whether `pause` ms have passed since something was logged: whoever can cause it could otherwise fill the disk. */
 const isDue = (what: string, pause: number) => {
   const now = performance.now()
-  if (now - (told.get(what) ?? Number.NEGATIVE_INFINITY) < pause) return false
-  told.set(what, now)
+  if (now - (logged.get(what) ?? Number.NEGATIVE_INFINITY) < pause) return false
+  logged.set(what, now)
   return true
 }
 
-/** A line of a file that nobody else dates. */
+/** Adds the time, which a log file wouldn't have otherwise. */
 const dated = (text: string) => `${new Date().toISOString()} ${text}`
 
-/** What reading a request fails with when its connection ends in the middle: no fault of the service. */
+/** Whether a request failed because its connection ended in the middle, which is no fault of the service. */
 const isHungUp = (error: unknown) =>
   error instanceof Error && (error.name === 'AbortError' || error.message === 'aborted')
 
-/** Writes down a fault of the service, once a minute at most for each way through the code that leads to it. */
+/** Logs a fault of the service, at most once a minute for each stack trace. */
 export const report = (what: string, error: unknown) => {
   if (isHungUp(error)) return
-  const way = (error instanceof Error && error.stack?.match(/^ +at .+/ms)?.[0]) || what
-  if (isDue(way, MINUTE)) console.error(dated(`${what}:`), error)
+  const trace = (error instanceof Error && error.stack?.match(/^ +at .+/ms)?.[0]) || what
+  if (isDue(trace, MINUTE)) console.error(dated(`${what}:`), error)
 }
 
 /**
- * Writes down what whoever runs the service can mend, once an hour at most. Answers whether it did. `about` is what stays the
- * same where others choose some of the words.
+ * Logs a problem that the operator can solve, at most once an hour, and returns whether it did. `about` identifies the problem
+ * if its text varies.
  */
 export const advise = (what: string, about = what): boolean => {
   const isNew = isDue(about, 60 * MINUTE)

@@ -16,12 +16,12 @@ try {
   }
   process.once('SIGINT', stop)
   process.once('SIGTERM', stop)
-  // Whoever started it with the wrong folder would wonder where everybody is.
+  // Names the place, since a wrong VELMORA_DATA looks as if all accounts were lost.
   const place = settings.DATABASE_URL ? 'the database' : settings.data
   const invitation = service.invite
     ? `\nNobody runs it yet, with its data in ${place}. Invitation code for the first administrator:\n${service.invite}`
     : ''
-  // In one piece: whoever reads the address, a program too, has the code with it.
+  // A single write, so that a program which waits for the address gets the code with it.
   console.log(`Velmora is at ${service.url} (Ctrl+C stops it)${invitation}`)
   if (settings.VELMORA_OPEN !== '0') openWindow(service.url)
 } catch (error) {

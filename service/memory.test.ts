@@ -3,7 +3,7 @@ import { watchMemory } from './memory'
 
 const MB = 1024 * 1024
 
-test('strangers never take the place of who has an account, and who holds most loses most', () => {
+test('strangers never crowd out accounts, and whoever holds most memory loses their requests first', () => {
   const { open } = watchMemory({ account: 10 * MB, accounts: 25 * MB, strangers: 10 * MB })
   const dropped: string[] = []
   const come = (name: string, size: number, account?: string) => {
@@ -18,7 +18,7 @@ test('strangers never take the place of who has an account, and who holds most l
   for (let i = 1; i <= 4; i++) come(`crowd ${i}`, 2.5)
   expect(dropped).toEqual(['crowd 1'])
 
-  // Each colleague has room of their own.
+  // Colleagues at the same address have a limit each.
   come('office ana again', 2, 'ana')
   expect(dropped.splice(0)).toEqual(['crowd 1', 'office ana'])
   ana.hold(100 * MB)
@@ -29,7 +29,7 @@ test('strangers never take the place of who has an account, and who holds most l
   expect(dropped).toEqual(['office davi again'])
 })
 
-test('of strangers, a wide network loses what its parts hold together', () => {
+test('a wide network of strangers counts as one for what its addresses hold together', () => {
   const { open } = watchMemory({ account: MB, accounts: MB, strangers: 100 * MB })
   const dropped: string[] = []
   const come = (address: string, size: number) => open(address, () => dropped.push(address)).hold(size * MB)

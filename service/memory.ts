@@ -3,11 +3,11 @@ import { networksOf } from './caller'
 
 interface Part {
   size: number
-  /** Ends what it is held for. */
+  /** Ends the request or connection. */
   drop(): void
 }
 
-/** An account that was let in, or a network of people who have shown none yet. */
+/** Who something is done for: an account with an accepted invitation, or the network of a caller without one. */
 export interface Asker {
   kind: 'accounts' | 'strangers'
   name: string
@@ -16,24 +16,24 @@ export interface Asker {
 interface Owner {
   kind: Asker['kind']
   size: number
-  /** As how many a wide network counts. */
+  /** How many callers a wide network counts as. */
   count: number
   parts: Set<Part>
 }
 
 const MB = 1024 * 1024
-/** For one account, for all accounts, and for all strangers, who so never take the place of those who were let in. */
+/** Bytes for one account, for all accounts, and for all strangers, who have their own so that they can't crowd out accounts. */
 const MOST = { account: 256 * MB, accounts: 768 * MB, strangers: 256 * MB }
 
-/** About what a connection takes by itself. */
+/** About how many bytes a connection takes by itself. */
 const CONNECTION = 16 * 1024
 
-/** So much is free again once room was made: finding out who holds most takes a while. */
+/** The share of a limit that is freed when it is reached, so that the slow search for who holds most is rare. */
 const FREE = 0.1
 
 const shareOf = ({ size, count }: Owner) => size / count
 
-/** Takes the largest parts from somebody, until so much is left. */
+/** Ends an owner's largest requests and connections, until they hold no more than `left` bytes. */
 const cut = (owner: Owner, left: number) => {
   for (const part of [...owner.parts].sort((a, b) => b.size - a.size)) {
     if (owner.size <= left) return
@@ -41,7 +41,7 @@ const cut = (owner: Owner, left: number) => {
   }
 }
 
-/** Counts what is unfinished. Where it becomes too much, who holds most of it loses the largest parts. */
+/** Counts the memory of unfinished requests. At a limit, whoever holds most of it loses their largest ones. */
 export const watchMemory = (most = MOST) => {
   const owners = new Map<string, Owner>()
   const sums = { accounts: 0, strangers: 0 }
@@ -51,14 +51,14 @@ export const watchMemory = (most = MOST) => {
       const all = [...owners.values()].filter(owner => owner.kind === kind)
       const greediest = all.reduce((a, b) => (shareOf(b) > shareOf(a) ? b : a))
       const tooMuch = sums[kind] - most[kind] * (1 - FREE)
-      // Others may hold as much, or nearly.
+      // At most half is cut, since others may hold nearly as much.
       cut(greediest, Math.max(greediest.size - tooMuch, greediest.size / 2))
     }
   }
 
   /**
-   * What this program keeps in memory for one request or connection and hasn't dealt with yet, in bytes that really came.
-   * `address` is where it comes from.
+   * Begins to count what a request or connection from `address` keeps in memory, in bytes that really arrived. `drop` is called
+   * when that is too much, and has to end the request or connection.
    */
   const open = (address: string, drop: () => void) => {
     const networks = networksOf(address)
@@ -74,7 +74,7 @@ export const watchMemory = (most = MOST) => {
     const whose = (): Asker =>
       account ? { kind: 'accounts', name: account } : { kind: 'strangers', name: networks[0]!.name }
 
-    /** Adds to it, or takes from it. */
+    /** Adds bytes, or takes them off if `size` is negative. */
     const hold = (size: number) => {
       if (!isOpen) return
       const { kind } = whose()
@@ -100,9 +100,9 @@ export const watchMemory = (most = MOST) => {
     return {
       hold,
       isOpen: () => isOpen,
-      /** Gives back all that came so far. */
+      /** Takes off everything that arrived so far. */
       letGo: () => hold(CONNECTION - part.size),
-      /** From now on it counts for an account that was let in; null: for its network again. */
+      /** Counts all of it for an account with an accepted invitation instead of its network; null undoes that. */
       belongTo(uid: string | null) {
         const { size } = part
         hold(-size)
@@ -120,10 +120,10 @@ export const watchMemory = (most = MOST) => {
 export type Memory = ReturnType<typeof watchMemory>
 export type Share = ReturnType<Memory['open']>
 
-/** The share of the request that is being answered: whatever the answer gathers on its way counts for it. */
+/** The share of the request that is being answered. Whatever the answer keeps in memory meanwhile counts towards it. */
 export const answering = new AsyncLocalStorage<Share>()
 
-/** For what the service does by itself, or for everybody at once. */
+/** For work that the service does by itself or for everybody. */
 const service: Asker = { kind: 'accounts', name: '' }
 
 export const askerOf = (share = answering.getStore()): Asker => share?.whose() ?? service

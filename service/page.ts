@@ -30,7 +30,7 @@ const pageSettings = (settings: Settings) => {
 
 const PACKINGS = { br: promisify(brotliCompress), gzip: promisify(gzip) }
 
-/** What the build has packed, which takes seconds: tools/build/packed.ts. */
+/** The ending of files that tools/build/packed.ts has compressed during the build, since that takes seconds. */
 const PACKED = '.br'
 
 interface File {
@@ -39,16 +39,16 @@ interface File {
   packed: Partial<Record<keyof typeof PACKINGS, Promise<Buffer>>>
 }
 
-/** The built page, read once: a first visit is one small answer per file. What the build hasn't packed is packed once. */
+/** Serves the built page from memory. Files that the build hasn't compressed are compressed when first requested. */
 export const servePage = (folder: string, settings: Settings) => {
   const files = new Map<string, File>()
-  const check = settings.APP_CHECK_RECAPTCHA_V3_SITE_KEY
+  const captcha = settings.APP_CHECK_RECAPTCHA_V3_SITE_KEY
     ? 'https://www.google.com/recaptcha/ https://www.gstatic.com/recaptcha/'
     : ''
-  const told = pageSettings(settings)
+  const forPage = pageSettings(settings)
   const add = (path: string, plain: Buffer, packed: File['packed'] = {}) => {
     const cache = path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache'
-    const headers = { ...headersOf(path, { scripts: check }), 'Cache-Control': cache, Vary: 'Accept-Encoding' }
+    const headers = { ...headersOf(path, { scripts: captcha }), 'Cache-Control': cache, Vary: 'Accept-Encoding' }
     files.set(path, { headers, plain, packed })
   }
   for (const name of existsSync(folder) ? readdirSync(folder, { recursive: true, encoding: 'utf8' }) : []) {
@@ -56,15 +56,15 @@ export const servePage = (folder: string, settings: Settings) => {
     if (name.endsWith(PACKED) || !statSync(path).isFile()) continue
     const plain = readFileSync(path)
     const br = existsSync(path + PACKED) ? Promise.resolve(readFileSync(path + PACKED)) : undefined
-    const asked = name.endsWith('.html') ? Buffer.from(withSettings(`${plain}`, told)) : plain
-    add(`/${name.split(sep).join('/')}`, asked, { br })
+    const content = name.endsWith('.html') ? Buffer.from(withSettings(`${plain}`, forPage)) : plain
+    add(`/${name.split(sep).join('/')}`, content, { br })
   }
-  // The desktop has the page's files of its own, and asks only for what this deployment tells them.
-  add('/settings.json', Buffer.from(JSON.stringify(told)))
+  // The desktop has its own copy of the page's files, and only requests the settings of this deployment.
+  add('/settings.json', Buffer.from(JSON.stringify(forPage)))
 
   return async (request: Request): Promise<Response | null> => {
     const { pathname } = new URL(request.url)
-    // What stands behind /t/ names a published thread, which its page asks for.
+    // The path after /t/ names a published thread, which side/thread.html then loads.
     const file = files.get(
       pathname === '/' ? '/index.html' : pathname.startsWith('/t/') ? '/side/thread.html' : pathname,
     )
@@ -77,7 +77,7 @@ export const servePage = (folder: string, settings: Settings) => {
       body = await (file.packed[packing] ??= PACKINGS[packing](file.plain))
       headers.set('Content-Encoding', packing)
     }
-    // Everybody gets the same bytes, which so take no more memory for many.
+    // All responses share these bytes, so they don't count towards a caller's memory.
     answering.getStore()?.end()
     return new Response(request.method === 'HEAD' ? null : (body as Uint8Array<ArrayBuffer>), { headers })
   }

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** Gives a file its name, unless another process was faster. */
+/** Moves a new file to its final name, unless another process was faster. */
 const settle = (made: string, file: string) => {
   try {
     linkSync(made, file)
   } catch (error) {
-    // Some file systems know no links: there, only one process may start for the first time.
+    // Some file systems have no hard links. There, the first start must not happen in two processes at once.
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return renameSync(made, file)
   }
   rmSync(made)
@@ -18,7 +18,7 @@ export const keptSecret = (folder: string, name: string, make: () => string): st
   const file = join(folder, name)
   if (!existsSync(file)) {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    // Whole or not at all: half a secret would outlast the power cut that caused it.
+    // Written under another name first: after a power cut, half a secret would stay in use for good.
     const made = `${file}.${randomUUID()}`
     writeFileSync(made, make(), { mode: 0o600, flush: true })
     settle(made, file)

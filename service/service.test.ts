@@ -37,7 +37,7 @@ const newAccount = async (name: string) => {
   return { uid: body.localId as string, token: body.idToken as string }
 }
 
-test('of two accounts that claim the founding code at once, one becomes SuperAdmin', async () => {
+test('of several accounts that claim the founding code at once, one becomes SuperAdmin', async () => {
   const people = await Promise.all(['a', 'b', 'c'].map(newAccount))
   const claim = ({ token }: { token: string }) => call('/claim-invite', { code: service.invite }, token)
   const claims = await Promise.all(people.map(claim))
@@ -47,13 +47,13 @@ test('of two accounts that claim the founding code at once, one becomes SuperAdm
   const late = await newAccount('d')
   await Promise.all([claim(late), claim(late)])
 
-  // It goes on letting people in until the first administrator revokes it.
+  // The code goes on letting people in until the first administrator revokes it.
   const boss = people[claims.findIndex(({ body }) => body.role === 'superadmin')]
   const { invites } = (await call('/admin/invites', {}, boss.token)).body
   expect(invites).toEqual([{ code: service.invite, role: 'domestic', orgId: null, uses: 4, active: true }])
 })
 
-test('what comes without saying how much it is counts as unfinished too', async () => {
+test('requests without a Content-Length count towards the memory limit too', async () => {
   const { token } = await newAccount('sem-medida')
   await call('/claim-invite', { code: service.invite }, token)
   const piece = new Uint8Array(1024 * 1024).fill(32)
@@ -68,7 +68,7 @@ test('what comes without saying how much it is counts as unfinished too', async 
   await expect(Promise.race(Array.from({ length: 7 }, send))).rejects.toThrow('fetch failed')
 })
 
-test('answers that wait for who asked count as well', async () => {
+test('responses that nobody reads count towards the memory limit', async () => {
   const { uid, token } = await newAccount('sem-pressa')
   await call('/claim-invite', { code: service.invite }, token)
   const body = `"${'x'.repeat(9_000_000)}"`
@@ -76,7 +76,7 @@ test('answers that wait for who asked count as well', async () => {
   const read = () => fetch(address)
   const write = () => fetch(address, { method: 'PUT', body })
   expect((await (await write()).text()).length).toBe(body.length)
-  // Those that came whole are just too few to be cut off before their answers are there.
+  // The requests alone stay just below the limit: only their responses exceed it.
   for (const [times, one] of [
     [32, read],
     [28, write],
@@ -86,7 +86,7 @@ test('answers that wait for who asked count as well', async () => {
       await Promise.all(answers.map(answer => answer.text()))
     }
     await expect(takeAll()).rejects.toThrow(/fetch failed|terminated/)
-    // Those that nobody waits for any more may still be on their way.
+    // Responses of the failed requests may still take up memory for a moment.
     await expect.poll(async () => (await (await read()).text()).length).toBe(body.length)
   }
 })
@@ -109,7 +109,7 @@ test('an account without an accepted invitation has no role, and a bad code give
     expect((await call('/claim-invite', { code }, token)).status, String(code)).toBe(status)
   }
   expect((await call('/admin/bootstrap', {}, token)).body).toEqual({ admin: false, role: '' })
-  // A code never makes a SuperAdmin of somebody, whatever it says.
+  // Even a code with the role of a SuperAdmin makes nobody one.
   expect((await call('/claim-invite', { code: ' chefe ' }, token)).body.role).toBe('domestic')
   const other = await newAccount('velho')
   expect((await call('/claim-invite', { code: 'VELHO' }, other.token)).body.role).toBe('domestic')
@@ -118,7 +118,7 @@ test('an account without an accepted invitation has no role, and a bad code give
 test.each([
   ['for one address', 'PARA-UM', { role: 'member', email: 'para-um@exemplo.com' }],
   ['for administrators', 'PARA-CHEFE', { role: 'orgadmin' }],
-])('a code %s lets one account in, and who was removed does not come back with it', async (_, code, invite) => {
+])('a code %s lets in one account only, even after that account was locked out', async (_, code, invite) => {
   await service.backend.live.update({ [`invites/${code}`]: { active: true, orgId: 'livraria', ...invite } })
   const claim = ({ token }: { token: string }) => call('/claim-invite', { code }, token)
   const first = await newAccount(code.toLowerCase())
@@ -135,12 +135,12 @@ test.each([
   expect((await claim(again)).status).toBe(403)
 })
 
-test('whoever guesses codes runs out of tries, and nobody else does', async () => {
+test('guessing codes is limited for the network that does it, and for nobody else', async () => {
   const guess = async (path: string, code: string, address = '203.0.113.7') => {
     const headers = { 'content-type': 'application/json', 'x-forwarded-for': address }
     return (await fetch(service.url + path, { method: 'POST', headers, body: JSON.stringify({ code }) })).status
   }
-  // A foreign page can send this type without asking, and uses up nothing.
+  // Pages of other origins can send text/plain without a preflight. It is refused, and uses up no tries.
   const plain = {
     method: 'POST',
     headers: { 'content-type': 'text/plain', 'x-forwarded-for': '203.0.113.7' },
@@ -148,19 +148,19 @@ test('whoever guesses codes runs out of tries, and nobody else does', async () =
   }
   const foreign = await Promise.all(Array.from({ length: 101 }, () => fetch(`${service.url}/invite-check`, plain)))
   expect(new Set(foreign.map(({ status }) => status))).toEqual(new Set([400]))
-  // Whoever has a right one may show it as often as they like.
+  // A valid code can be sent any number of times.
   const shown = await Promise.all(Array.from({ length: 150 }, () => guess('/invite-check', service.invite!)))
   expect(new Set(shown)).toEqual(new Set([200]))
   const tries = await Promise.all(
     Array.from({ length: 150 }, (_, at) => guess(at % 2 ? '/invite-check' : '/coop/room-check', `ABCD${at}`)),
   )
-  // On a busy machine one or two come back meanwhile.
+  // On a busy machine, a few tries are restored meanwhile.
   expect(tries.filter(status => status === 200).length - 100).toBeOneOf([0, 1, 2, 3])
   expect(await guess('/invite-check', service.invite!)).toBe(429)
   expect(await guess('/invite-check', service.invite!, '203.0.113.8')).toBe(200)
 })
 
-test('an e-mail address belongs to who comes with an invitation, not to who came first', async () => {
+test('an e-mail address goes to the account with an invitation, not to the one that signed up first', async () => {
   const squatter = await newAccount('dona')
   await service.backend.live.update({ 'invites/DA-DONA': { active: true, role: 'member' } })
   const owner = await newAccount('dona')
@@ -169,7 +169,7 @@ test('an e-mail address belongs to who comes with an invitation, not to who came
   expect((await newAccount('dona')).uid).toBeUndefined()
 })
 
-test('who was not let in yet stores a profile and nothing more', async () => {
+test('an account without an accepted invitation can store a profile and nothing more', async () => {
   const { uid, token } = await newAccount('nova')
   const write = async (path: string, value: unknown) => {
     const address = `${service.url}/users/${uid}/${path}.json?auth=${token}`
@@ -192,7 +192,7 @@ test.each([
   ['no JSON', 'own', 'oi', 400],
   ['a list', 'own', '[]', 400],
   ['a huge body', 'own', `{"code":"${'A'.repeat(70_000)}"}`, 413],
-])('%s is refused in words', async (who, token, body, status) => {
+])('%s is refused with a message for people', async (who, token, body, status) => {
   const own = token === 'own' ? (await newAccount(who.replaceAll(' ', '-'))).token : token
   const answer = await call('/claim-invite', body, own)
   expect(answer.status).toBe(status)
@@ -234,7 +234,7 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
     ],
     [{ PORT: port, VELMORA_DATA: folder }, new RegExp(`^Velmora can't start\\. Port ${port} is taken.*\\n$`)],
     [{ PORT: '0', VELMORA_DATA: folder }, /^Velmora can't start\. Another Velmora is at work in .*\n$/],
-    // Where accounts and data live in this process, it is alone whatever store it has.
+    // With the embedded accounts and live database, only one service may use the folder, whatever its store.
     [
       { PORT: '0', VELMORA_DATA: folder, DATABASE_URL: `file:${join(folder, 'x.db')}` },
       /^Velmora can't start\. Another Velmora .*\n$/,
@@ -249,7 +249,7 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
     [{ MODEL_API_X: '{"baseUrl":"https://a.com","apikey":"segredo"}' }, /^(?!.*segredo).*MODEL_API_X.* apikey\..*\n$/],
     [{ VELMORA_ACCOUNTS: 'cloud' }, /^Velmora can't start\. VELMORA_ACCOUNTS: .*\n$/],
     [{ FIREBASE_CONFIG: '{"apiKey":' }, /^Velmora can't start\. FIREBASE_CONFIG.*\n$/],
-    // Nothing of a key in it.
+    // The message must not contain the key.
     [{ FIREBASE_SERVICE_ACCOUNT: '{"private_key":"segredo"}' }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
     [{ FIREBASE_SERVICE_ACCOUNT: '{segredo}' }, /^(?!.*segredo).*FIREBASE_SERVICE_ACCOUNT.*\n$/],
   ] as const
@@ -263,7 +263,7 @@ test('a wrong setting, a taken port and a folder that cannot be written end the 
   taken.close()
 })
 
-test('whoever copies the database alone of a service that was stopped has everything', async () => {
+test('after the service has stopped, its database file alone is a complete copy', async () => {
   const [from, to] = [join(folder, 'from'), join(folder, 'to')]
   const store = await openStore(from)
   await store.batch(['create table said (text text)', "insert into said values ('tudo')"], 'write')
@@ -275,7 +275,7 @@ test('whoever copies the database alone of a service that was stopped has everyt
   copy.close()
 })
 
-test('the console knows everybody who joined before there was one', async () => {
+test('the console also lists members who joined under an older version', async () => {
   const people = [await newAccount('antiga'), await newAccount('chefe')]
   await service.backend.live.update({
     'invites/ANTIGO': { active: true, role: 'member', orgId: 'padaria' },
@@ -297,6 +297,6 @@ test('the console knows everybody who joined before there was one', async () => 
   expect(orgs).toMatchObject([{ orgId: 'padaria', name: 'padaria', members: 2 }])
   const { users } = (await call('/admin/users', {}, people[1].token)).body
   expect(users).toContainEqual(expect.objectContaining({ name: 'Antiga', email: 'antiga@exemplo.com' }))
-  // Whoever had taken over an address by then still gets no power by it.
+  // An account that has changed to somebody's address since it joined still gets no rights by that address.
   await expect(service.backend.people.byEmail('antiga@exemplo.com', true)).rejects.toMatchObject({ status: 409 })
 })

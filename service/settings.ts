@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import * as v from 'valibot'
 import { ApiEntry } from './models/provider'
 
-/** A problem that whoever runs the service can mend; its message is one clear line. */
+/** A problem that the operator can fix. Its message is one clear line, which is shown without a stack trace. */
 export class SetupError extends Error {}
 
 const text = v.optional(v.string(), '')
@@ -78,7 +78,7 @@ const Environment = v.object({
   LOCAL_SALT: text,
   /** Where people read how to get a model server of their own. */
   LOCAL_GUIDE_URL: address,
-  /** Where the desktop's latest version is told, as JSON: {"version": "1.5.7", "url": "…"}. */
+  /** The address of a JSON file with the desktop's latest version: {"version": "1.5.7", "url": "…"}. */
   VELMORA_RELEASES: address,
   /** Where to look for an Ollama while no model API is set up for the platform. */
   OLLAMA_HOST: v.optional(v.string(), '127.0.0.1:11434'),
@@ -86,16 +86,16 @@ const Environment = v.object({
   MODEL_PRIVATE: choice('0', '1'),
   /** How long a model may be silent before its request counts as lost. */
   MODEL_SILENCE_SECONDS: seconds('180'),
-  /** The time between two looks at an API's own list of models. */
+  /** How long an API's own list of models is cached. */
   MODEL_LIST_SECONDS: seconds('86400'),
-  /** One server in the place of all project tools, team chats and web searches, each below its own host's name: for trying things out. */
+  /** For trials: one server in the place of all project tools, team chats and web searches, each at the path /<its host>. */
   TASK_TOOLS_URL: address,
-  /** An address at which whoever runs the service can be reached. The encyclopedia allows more searches to who gives one. */
+  /** An e-mail or web address of the operator. Sent with searches in the free encyclopedia, it raises their limit. */
   SEARCH_CONTACT: v.optional(
     v.pipe(v.string(), v.regex(/^[\x21-\x7e]*$/, 'takes an e-mail or web address, without spaces')),
     '',
   ),
-  /** Keys of image banks, which the concierge asks before the one that needs none. */
+  /** Keys of image banks. The concierge searches these before the one that needs no key. */
   PEXELS_KEY: text,
   UNSPLASH_KEY: text,
   EMAILJS_PUBLIC_KEY: text,
@@ -103,15 +103,15 @@ const Environment = v.object({
   EMAILJS_TEMPLATE_ID: text,
 })
 
-/** An Ollama's own variable, which the person's other programs need too. */
+/** Whether a variable is Velmora's own. OLLAMA_HOST isn't: it belongs to Ollama, and other programs need it too. */
 const isOwn = (name: string) =>
   /^(MODEL_API|VELMORA)_/.test(name) || (Object.hasOwn(Environment.entries, name) && name !== 'OLLAMA_HOST')
 
-/** The environment for programs that are none of ours: without our settings, which hold keys. */
+/** The environment for other programs that Velmora starts: without its settings, since they hold keys. */
 export const withoutSettings = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   Object.fromEntries(Object.entries(environment).filter(([name]) => !isOwn(name)))
 
-/** What looks like a setting of the service and is none. A slip in a name would go unnoticed, with the data in another folder. */
+/** Variables that look like settings but are none. A misspelt VELMORA_DATA would silently put the data elsewhere. */
 export const unknownIn = (environment: NodeJS.ProcessEnv) =>
   Object.entries(environment).flatMap(([name, value]) => {
     const isOurs = Object.hasOwn(Environment.entries, name) || /^MODEL_API_./.test(name)
@@ -123,7 +123,7 @@ export type Settings = v.InferOutput<typeof Environment> & {
   data: string
   /** The model APIs that the environment sets up for everybody. */
   modelApis: ApiEntry[]
-  /** Allowed where only the own machine reaches the service, unless the setting says otherwise. */
+  /** Whether people may add private model servers: by MODEL_PRIVATE, or else only while no other machine reaches the service. */
   privateModels: boolean
 }
 
@@ -153,13 +153,13 @@ const modelApisIn = (environment: Record<string, string | undefined>) =>
   })
 
 export const readSettings = (environment: Record<string, string | undefined>): Settings => {
-  // A name with nothing behind it counts as not set.
+  // An empty variable counts as not set.
   const given = Object.fromEntries(Object.entries(environment).filter(([, value]) => value !== ''))
   const read = v.safeParse(Environment, given)
   if (!read.success) {
     const [issue] = read.issues
     const [name, ...inside] = v.getDotPath(issue)!.split('.')
-    // What is JSON may hold a key, so no message repeats it.
+    // A JSON value may hold a key, so no message repeats it.
     const value = inside.length || issue.type === 'raw_transform' ? '' : ` It is "${environment[name]}".`
     throw new SetupError(`${[name, ...inside].join('.')}: ${issue.message}.${value}`)
   }

@@ -60,7 +60,7 @@ const listen = (server: Server, { PORT, HOST }: Settings) =>
     server.listen(PORT, HOST, done)
   })
 
-/** Conversations lie here in clear. A folder that was made for everybody, such as /tmp, stays as it is. */
+/** The data folder holds unencrypted conversations. One with the sticky bit, such as /tmp, is shared on purpose. */
 const closeToOthers = (folder: string) => {
   const { mode, uid } = statSync(folder)
   if (uid === process.getuid?.() && !(mode & 0o1000)) chmodSync(folder, 0o700)
@@ -79,8 +79,8 @@ const checkFolder = (folder: string) => {
 }
 
 /**
- * The desktop's page asks from an address of its own. The headers are set before any route runs: streamed replies write
- * their own head, and these then go with it. Answers whether that was all there was to do.
+ * Sets CORS headers for the desktop's page, which has an origin of its own. This happens before any route runs, so that
+ * streamed responses have them too. Returns true for a preflight request, which is then answered.
  */
 const allowDesktop = (request: IncomingMessage, response: ServerResponse) => {
   if (request.headers.origin !== DESKTOP_ORIGIN) return false
@@ -94,10 +94,10 @@ const allowDesktop = (request: IncomingMessage, response: ServerResponse) => {
   return true
 }
 
-/** Milliseconds without a byte after which a connection that has something to send, or to take, is given up. */
+/** Milliseconds without a byte after which a connection is closed in the middle of a request or response. */
 const STANDSTILL = 30_000
 
-/** Bytes from which an answer counts while it waits for who asked. */
+/** Length above which a response counts towards its caller's memory until it has been sent. */
 const LONG = 64 * 1024
 
 /** Starts everything: the page, the backend's routes, and the stand-ins for the hosted services, on one port. */
@@ -108,7 +108,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     open = done
   })
   const memory = watchMemory()
-  /** Counts each piece of a request as it comes, whatever it says of its size, and an answer until it was taken. */
+  /** Counts the memory of a request by the bytes that really arrive, whatever its Content-Length, and that of its response. */
   const shareOf = (request: IncomingMessage, response: ServerResponse) => {
     const share = memory.open(addressOf(request), () => response.destroy())
     const { push } = request
@@ -121,7 +121,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
       const [whole, ...more] = given
       if (!(typeof whole === 'string' || whole instanceof Uint8Array) || whole.length <= LONG)
         return Reflect.apply(end, response, given)
-      // Text that waits takes four times as much as its bytes.
+      // A string that waits to be sent takes four times the memory of its bytes.
       const bytes = typeof whole === 'string' ? Buffer.from(whole) : whole
       share.hold(bytes.length)
       return Reflect.apply(end, response, [bytes, ...more])
@@ -130,9 +130,9 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     return share
   }
   const receive = receiveFor(settings)
-  // A page that was left open may ask before everything is ready: it waits.
+  // A page that was left open may send requests before everything is ready: they wait for `opened`.
   const server = createServer(async (request, response) => {
-    // An answer may take minutes. But who stops in the middle of a request, or doesn't take what is there, is gone.
+    // A response may take minutes. But a client that stops in the middle of its request, or stops reading, is gone.
     response.on('timeout', () => {
       if (!request.complete || response.writableLength) response.destroy()
     })
@@ -142,7 +142,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     answering.run(shareOf(request, response), () => answer(request, response))
   })
   server.timeout = STANDSTILL
-  // The port first: a second start must not touch the data of the one that runs.
+  // The port first: a second service that is started by mistake must not touch the data of the running one.
   await listen(server, settings)
   const project = settings.FIREBASE_CONFIG
   const claim = project && settings.DATABASE_URL ? null : await claimFolder(settings.data)
@@ -174,7 +174,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
       isDisabled: members.isDisabled,
     })
     accounts = identity
-    // Anybody may sign up: who has no invitation yet gets room for a profile, and a room's guest for one with a photo.
+    // Anybody may sign up. Without an invitation, an account can only store a profile; a room's guest also a photo.
     const quotaOf = (part: string) => {
       if (part.startsWith('rooms/')) return ROOM_QUOTA
       if (part.startsWith('reports/')) return REPORTS_QUOTA
@@ -250,7 +250,7 @@ export const startService = async (settings: Settings, pageFolder: string) => {
   app.all('*', async c => {
     const answer = (await page(c.req.raw)) ?? (device ? null : await database?.rest(c.req.raw))
     if (answer) return answer
-    // Somebody who came by an old or mistyped address finds the page there.
+    // Old and mistyped addresses lead to the start page.
     if (c.req.method === 'GET' && c.req.header('accept')?.includes('text/html')) return c.redirect('/')
     throw new Refusal(404, 'Este endereço não existe.')
   })
@@ -265,9 +265,8 @@ export const startService = async (settings: Settings, pageFolder: string) => {
     invite,
     /** The parts that tests look into. */
     backend,
-    /** Removes what nobody sees any more, as it does by itself once a day. */
+    /** Removes outdated data right away, which otherwise happens once a day. */
     tidy: tidying.tidy,
-    /** The addresses of all its routes. */
     routes: app.routes.map(({ path }) => path),
     async close() {
       const closed = new Promise(done => server.close(done))

@@ -11,17 +11,16 @@ import {
 import { SetupError } from './settings'
 
 /**
- * The service's one database: a file in the data folder, or a libSQL server's address when one machine is not enough.
+ * The service's one database: a file in the data folder, or on a libSQL server when one machine is not enough.
  *
- * Each subject makes its own tables when it starts. Several writes that belong
- * together go through `store.batch(…, 'write')`, which is one transaction: an open transaction over `await` would hold
- * everybody else up.
+ * Each feature makes its own tables when it starts. Writes that belong together go through `store.batch(…, 'write')`, which is
+ * one transaction: a transaction that stays open over an `await` would hold up everybody else.
  */
 export interface Store extends Omit<Client, 'execute' | 'batch'> {
   execute(statement: InStatement): Promise<Answer>
   execute(sql: string, args?: InArgs): Promise<Answer>
   batch(...statements: Parameters<Client['batch']>): Promise<Answer[]>
-  /** Makes the tables that aren't there yet, by their names and columns, and their indexes by what they are on. */
+  /** Creates missing tables, given as columns by name, and missing indexes, given as `table (columns)` by name. */
   makeTables(tables: Record<string, string>, indexes?: Record<string, string>): Promise<unknown>
 }
 
@@ -37,10 +36,9 @@ const withTables = (client: Client): Store =>
       ),
   })
 
-/** Its text, and what fills it. */
 export type Statement = [sql: string, args: InArgs]
 
-/** Every table is strict: a row holds what its columns say. */
+/** Rows are untyped. But tables of `makeTables` are strict: their columns only hold values of the declared type. */
 export interface Answer extends Omit<ResultSet, 'rows'> {
   // biome-ignore lint/suspicious/noExplicitAny: only the statement says which columns there are
   rows: any[]
@@ -49,7 +47,7 @@ export interface Answer extends Omit<ResultSet, 'rows'> {
 /** How long a write waits for another program that has the file in use, in ms. */
 const PATIENCE = 5000
 
-/** `user_version` of a database that was closed in order. While one is open, it is another: so it is in copies made then. */
+/** `user_version` of a database that was closed properly. It is 0 while the database is open, and in copies made then. */
 const SOUND = 1
 
 const damaged = (file: string) =>
@@ -59,7 +57,7 @@ const damaged = (file: string) =>
       'can still be read with its command .recover.',
   )
 
-/** Looks through the whole database, unless it was closed in order. */
+/** Checks the whole database for damage, unless it was closed properly. */
 const check = async (store: Store, file: string) => {
   const [{ user_version: state }] = (await store.execute('pragma user_version')).rows
   if (state !== SOUND) {
@@ -67,13 +65,13 @@ const check = async (store: Store, file: string) => {
     if (found !== 'ok') throw damaged(file)
   }
   await store.execute('pragma user_version = 0')
-  // Into the file itself: a copy may lack what still lies beside it.
+  // Writes the 0 into the file itself, since a copy may lack the log beside it.
   await store.execute('pragma wal_checkpoint(truncate)')
 }
 
 /**
- * What was deleted still stands in the log beside the database's file, until all of that is in the file. Whoever copies the
- * database just now is not waited for, since everybody else would be.
+ * Moves the log beside the database's file into that file, since deleted data stays readable in the log until then. If another
+ * program is copying the database, it doesn't wait for that: all requests would have to wait with it.
  */
 export const emptyLog = async (store: Store) => {
   if (store.protocol !== 'file') return
@@ -84,17 +82,17 @@ export const emptyLog = async (store: Store) => {
   }
 }
 
-/** Closes a database in a file, after the last write. All of it is then in that file, whoever copies nothing else. */
+/** Closes the database after the last write. A local one is then complete in its file: a copy of that file alone is enough. */
 export const closeStore = async (store: Store) => {
   if (store.protocol === 'file') {
-    // A full disk takes neither: then the next start looks through everything.
+    // Both fail on a full disk. The next start then checks the whole database.
     await store.execute(`pragma user_version = ${SOUND}`).catch(() => {})
     await store.execute('pragma wal_checkpoint(truncate)').catch(() => {})
   }
   store.close()
 }
 
-/** Adds a column that a table of an older version lacks, and fills it. It fails where there is one, also since another copy was faster. */
+/** Adds a column that a table of an older version lacks, and fills it. Does nothing where the column exists already. */
 export const addColumn = async (store: Store, table: string, column: string, ...fill: string[]) => {
   await store.batch([`alter table ${table} add column ${column}`, ...fill], 'write').catch(() => {})
 }
@@ -114,13 +112,13 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
   mkdirSync(dataFolder, { recursive: true })
   const file = join(dataFolder, 'velmora.db')
   try {
-    // One connection, since the settings below hold for one only.
+    // One connection, since the pragmas below only apply to the connection that runs them.
     const store = withTables(
       createClient({ url: `file:${file}`, intMode: 'number', concurrency: 1, timeout: PATIENCE }),
     )
     await store.execute('pragma journal_mode = wal')
     await store.execute('pragma synchronous = full')
-    // Nothing that people delete stands in its free pages.
+    // Overwrites deleted data, which would stay readable in the file.
     await store.execute('pragma secure_delete = on')
     await store.batch([], 'write')
     await check(store, file)
@@ -133,12 +131,12 @@ export const openStore = async (dataFolder: string, server?: { url: string; toke
 }
 
 /**
- * Keeps other services out of a data folder until the claim is closed or this process ends, in whatever way. The live
- * database knows by heart what is stored, so that two would undo each other's work.
+ * Locks a data folder against other services until the claim is closed or this process ends, even by a crash. The live
+ * database caches what is stored, so two services would undo each other's writes.
  */
 export const claimFolder = async (dataFolder: string): Promise<{ close(): void }> => {
   try {
-    // The wait is for a service that is just ending.
+    // The timeout gives time to a service that is just ending.
     return await createClient({ url: `file:${join(dataFolder, 'lock')}`, timeout: 3000 }).transaction('write')
   } catch (error) {
     throw new SetupError(

@@ -16,7 +16,7 @@ const newGuest = async (): Promise<string> => {
   return (await answer.json()).localId
 }
 
-test('only what nobody can see any more is removed', async () => {
+test('only old usage, empty rooms and unused guest accounts are removed', async () => {
   const ana = await newPerson()
   const day = dayOf(Date.now())
   for (const back of [0, 6, 7, 8, 9, 400]) {
@@ -52,7 +52,7 @@ test('only what nobody can see any more is removed', async () => {
     ])
     await live.update({ [`users/${uid}/profile/name`]: 'Caio', [`roles/${uid}`]: 'guest' })
   }
-  // Whoever has a password stays, however long they are away.
+  // An account with a password stays, however long it is unused.
   await store.execute({ sql: 'update identity_accounts set createdAt = 0 where uid = ?', args: [ana.uid] })
   await store.execute({ sql: 'update identity_sessions set usedAt = 0 where uid = ?', args: [ana.uid] })
 

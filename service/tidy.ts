@@ -7,15 +7,15 @@ import { emptyLog } from './store'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
-/** Days of use that people see, and one in which the last answers are still counted right. */
+/** Days for which usage is kept: the week that people see, and one more for answers that end after midnight. */
 const SHOWN = 8
-/** Milliseconds after which nobody comes back to a room, or as the guest that they were. */
+/** Milliseconds after which an empty room, or an unused guest account, is removed. */
 const AWAY = 180 * DAY
-/** Characters of a list of people. A room has some dozens, and no stranger makes it too long to read. */
+/** Longest list of a room's participants that is read, in characters. A room has some dozens; strangers could add more. */
 const LONGEST = 5_000_000
-/** Accounts without an e-mail and a password, wherever they are kept. */
+/** Accounts without e-mail and password, of the embedded identity or a hosted project. */
 export interface GuestAccounts {
-  /** Those that nobody has used since then. Where accounts are kept elsewhere, only `known` ones are looked for. */
+  /** The accounts that nobody has used since that time. In a hosted project, only the `known` ones are checked. */
   unused(since: number, known: string[]): Promise<string[]>
   remove(uid: string): Promise<unknown>
 }
@@ -25,9 +25,9 @@ interface Entry {
   ts?: number
 }
 
-/** Removes once a day what nobody sees any more. Each copy of the service may do it: nothing happens twice. */
+/** Removes outdated data once a day. Several copies of the service may do it at the same time without harm. */
 export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccounts, now = Date.now) => {
-  /** When a room can be one that everybody left long ago. Until then, nobody has to look at it. */
+  /** For each room, the earliest time at which it can be outdated. Until then, it needn't be read again. */
   const due = new Map<string, number>()
 
   const tidyUsage = () =>
@@ -48,10 +48,10 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
       if (!people) continue
       const created = Number(await live.get(`${place}/meta/createdAt`))
       const came = Object.values(people).map(({ online, ts }) => (online ? now() : Number(ts ?? 0)))
-      // An older program may have written no time.
+      // Rooms from older versions may have no times.
       const last = Math.max(created, ...came) || now()
       if (last + AWAY > now()) due.set(code, last + AWAY)
-      // Its code stays with whoever used it first, and what was said with the threads of those who were there.
+      // The code stays with its founder, and the conversation in the threads of all who were there.
       else await live.update(Object.fromEntries(ROOM_PARTS.map(part => [`${place}/${part}`, null])))
     }
   }
@@ -64,7 +64,7 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
       if (closed) return
       await live.update({ [`users/${uid}`]: null, [`roles/${uid}`]: null })
       await guests.forget(uid)
-      // Last of all: what was broken off is found again by it.
+      // The account goes last: if this is interrupted, the next run finds the rest by it.
       await accounts.remove(uid)
     }
   }
@@ -79,7 +79,7 @@ export const keepTidy = ({ store, live, guests }: Backend, accounts: GuestAccoun
     })
     return working
   }
-  // Not at the start, when everybody comes at once; and many a service runs for a few hours only.
+  // Not at the start, when all pages connect at once, but an hour later: some services only run for a few hours a day.
   let done = 0
   const timer = setInterval(() => {
     if (done === dayOf(now())) return

@@ -1,4 +1,4 @@
-/** Words that stand in every text. They find nothing, and make a search five times slower. */
+/** Stop words. Every text has them, so they find nothing, and make a search five times slower. */
 const COMMON = new Set(
   `a o e as os ao aos um uma uns umas de do da dos das em no na nos nas por pelo pela pelos pelas para pra com sem sob sobre
   entre ate que se nao sim mais muito tambem como mas ou nem ja ainda entao assim porque quando onde qual quais quem cujo
@@ -18,7 +18,7 @@ const COMMON = new Set(
   能 可 以 请 问`.split(/\s+/),
 )
 
-/** What people say to whoever answers, and what carries a sentence: no passage is about it. */
+/** Words for talking to the assistant, and words that only connect a sentence: no passage is about them. */
 const TALK = new Set(
   `num numa dele dela disso nisso nesse nessa neste nesta desse dessa deste desta todo toda todos todas tudo favor nada cada outro
   outra mesmo mesma alguem ninguem gente coisa jeito bem certo antes depois enquanto vou estou estava sou fui seja seria sera
@@ -34,12 +34,12 @@ const TALK = new Set(
   再 次 更 翻 译 写 答 谢`.split(/\s+/),
 )
 
-/** Nothing more of a sentence or its part. */
+/** Matches only at the end of a sentence or clause. */
 const END = '(?!-\\p{L})(?=\\s*(?:[^\\p{L}\\p{N}\\s]|$))'
-/** What somebody is thanked for. */
+/** The optional reason after a word of thanks, as in "thanks for your help". `words` are the prepositions before it. */
 const thanksFor = (words: string) => `(?: (?:${words})(?: \\p{L}+){1,3}${END})?`
 
-/** How people lead up to what they want, and thank for it, in all languages. Without accents, as `fold` writes. */
+/** Greetings, thanks and phrases that introduce a request, in all languages. Without accents, like the output of `fold`. */
 const POLITE = [
   `ola|oi|opa|(?:muit\\p{L}* )?obrigad[oa](?: mesmo| de novo)?${thanksFor('por|pel[oa]s?')}|valeu${thanksFor('por|pel[oa]s?')}|ok|bom dia|boa tarde|boa noite|por favor|(?:voce )?(?:pode|poderia|sabe|saberia)|(?:me )?(?:diga|dizer|fal[ae]r?|cont[ae]r?|trag[ao]|trazer|mostr[ae]r?)(?: me)?`,
   `(?:hi|hello|hey)(?: there| all)?|good (?:morning|afternoon|evening|night)|(?:many )?thank(?:s| you)(?: a lot| so much| very much| again)?${thanksFor('for')}|okay|please|(?:can|could|would) you|do you know|(?:tell|show|give) me`,
@@ -47,7 +47,7 @@ const POLITE = [
   `(?:всем )?привет|здравствуй(?:те)?|добр(?:ое утро|ый день|ый вечер)|доброй ночи|(?:(?:большое|огромное) )?спасибо(?: большое| огромное| тебе| вам)*${thanksFor('за')}|ок|пожалуйста|(?:не )?(?:можешь|можете|знаешь|знаете)(?: ли)?(?: ты| вы)?|(?:скажи|подскажи|расскажи|покажи)(?:те)?(?: мне)?`,
 ]
 
-/** Greetings and assents that can also begin a question, as in "beleza natural": these stand alone. */
+/** Greetings and assents that can also begin a real question, as in "beleza natural": they only match when they stand alone. */
 const REMARKS = [
   'e ai|tudo (?:bem|bom|certo|joia)(?: com voce)?|como (?:vai|voce esta)|pessoal|gente|a todos|wendric|de nada|tchau|ate (?:mais|logo|amanha)',
   '(?:(?:muito|que|ta|esta|ficou) )?(?:bom|boa|bem|beleza|blz|certo|perfeito|otimo|excelente|maravilha|legal|show|joia|bacana)',
@@ -68,22 +68,22 @@ const SMALL_TALK = [
   /^(?:你好|您好|(?:非常|十分|太|多)?(?:谢谢|感谢|多谢)[你您]?们?(?:的?(?:帮助|帮忙|回答|解答|解释|建议))?了?|请问?|告诉我|你?知道|[，, ])+/,
 ]
 
-/** Agrees to what was offered, and is about that. */
+/** An assent such as "sim". It has no topic of its own, but isn't small talk either: it refers to what was offered. */
 const YES = new RegExp(
   `^(?:[^\\p{L}\\p{N}]*(?:sim|claro(?: que sim?)?|com certeza|exat(?:o|amente)|isso mesmo|yes|yeah|yep|sure|of course|exactly|si|por supuesto|exacto|да|конечно|давай(?:те)?|именно|是的?|对的?|当然|嗯)${END})+`,
   'u',
 )
 
-/** What is left of a folded sentence: of a greeting, nothing. */
+/** Removes greetings, thanks and the like from a folded sentence. Returns '' if there is nothing else. */
 export const withoutPoliteness = (sentence: string): string => {
   const rest = SMALL_TALK.reduce((left, talk) => left.replace(talk, ''), sentence).trim()
   return rest === sentence ? rest : withoutPoliteness(rest)
 }
 
-/** No letter has more marks than this. Putting a longer run in its order takes the square of its length. */
+/** Cuts runs of combining marks to 30, more than any letter has: `normalize` takes quadratic time for long ones. */
 export const withFewMarks = (text: string) => text.replace(/(\p{M}{30})\p{M}+/gu, '$1')
 
-/** As the index writes words: Latin letters without their accents. */
+/** Writes a text as the search index does: in lower case, and Latin letters without accents. */
 export const fold = (text: string) =>
   withFewMarks(text)
     .toLowerCase()
@@ -104,13 +104,13 @@ export const wordsOf = (question: string): string[] => {
 }
 
 const HAN = /\p{Script=Han}+/gu
-/** Most texts have none, which a comparison tells much faster. */
+/** The first Han character. Most words have none, and comparing them with this one is much faster than a pattern. */
 const FIRST_HAN = '\u2e80'
 
 /** Chinese has no blanks, and most of its words have two characters: any two side by side may be one. */
 export const pairsOf = (characters: string) => Array.from(characters.slice(1), (second, at) => characters[at] + second)
 
-/** Numbers with the words before them: of many contracts, "contrato 7" is one. */
+/** Numbers together with the word before them, such as "contrato 7", which tells one contract from the others. */
 const numberedIn = (words: string[]) =>
   words.slice(1).flatMap((number, at) => {
     const word = words[at]
@@ -119,7 +119,7 @@ const numberedIn = (words: string[]) =>
 
 const WORD = /\p{Script=Han}+|(?:(?!\p{Script=Han})[\p{L}\p{N}\p{Co}])+/gu
 
-/** Those that a passage can be about. */
+/** The words, Chinese pairs and numbered names of a question that a passage can be about. */
 export const topicsOf = (question: string) => {
   const asked = fold(question).replace(YES, '')
   const words = wordsOf(asked).filter(word => !TALK.has(word))
@@ -129,7 +129,7 @@ export const topicsOf = (question: string) => {
   return [...new Set([...others, ...chinese, ...numberedIn(asked.match(WORD) ?? [])])].slice(0, MOST_TERMS)
 }
 
-/** Every word of a text as the index writes it, each time that it comes. */
+/** All words of a text as the index writes them, with repetitions. */
 export const allWords = (text: string) => {
   const words = fold(text).match(WORD) ?? []
   const all = words.flatMap(word => (word >= FIRST_HAN && word.match(HAN) ? [...word, ...pairsOf(word)] : word))
@@ -137,8 +137,8 @@ export const allWords = (text: string) => {
 }
 
 /**
- * As the index's query language has it: the beginning that the forms of a word share, which is longer in long words.
- * Numbers have no forms, and nearly every Russian word changes its last letter.
+ * A word in the index's query language: as a prefix, which all forms of the word share, longer for long words. Numbers have
+ * no forms, and nearly every Russian word changes its last letter.
  */
 export const termOf = (word: string) => {
   if (word.length < 4 || /\d/.test(word)) return `"${spaced(word).trim()}"`
@@ -146,7 +146,7 @@ export const termOf = (word: string) => {
   return `"${word.slice(0, Math.max(shortest, Math.floor(0.7 * word.length)))}"*`
 }
 
-/** Tells the forms of a word from others that only begin like it. */
+/** Returns a check that tells the forms of a word from other words that only begin alike. */
 export const formsOf = (word: string) => {
   if (!termOf(word).endsWith('*')) return (other: string) => other === word
   const start = termOf(word).slice(1, -2)
@@ -163,7 +163,7 @@ const LETTERS: [RegExp, string][] = [
   [/^\p{Script=Cyrillic}+$/u, 'абвгдежзийклмнопрстуфхцчшщъыьэюяё'],
 ]
 
-/** Every word that one slip of the fingers turns into this one; short words have too many neighbours to guess. */
+/** All words that are one typing error away from this one. None for short words, which have too many such neighbours. */
 export const nearbyWords = (word: string): string[] => {
   const letters = LETTERS.find(([script]) => script.test(word))?.[1]
   if (!letters || word.length < 6 || word.length > 20) return []

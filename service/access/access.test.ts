@@ -42,7 +42,7 @@ test.each<[string, Partial<Layers>, { busca: boolean; messages: number | null }]
   expect(features.task && mayUse({ id: 'b', kind: 'chat' })).toBe(true)
 })
 
-test('who may have no pictures may use no API that makes them', () => {
+test('somebody without the right to pictures can use no image API', () => {
   const { mayUse } = combine({ ...open, role: { grants: { image: { ...full, enabled: false } }, features: {} } })
   expect([mayUse({ id: 'a', kind: 'image' }), mayUse({ id: 'a', kind: 'chat' })]).toEqual([false, true])
 })
@@ -60,7 +60,7 @@ const usedBy = async (uid: string) => {
   return Object.fromEntries(rows.map(({ api, ...used }) => [api, used]))
 }
 
-test('200 streams at once are counted one by one, with the tokens that the API tells', async () => {
+test('200 streams at once are counted one by one, with the tokens that the API reports', async () => {
   api.answer = asked => {
     asked.say('Olá')
     setTimeout(() => {
@@ -89,12 +89,12 @@ test('the last message of a day goes to one of two windows, and an answer that f
     error: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
     values: { n: 3, api: 'Nossa' },
   })
-  // A plan, which comes whole, is one too.
+  // A plan, which isn't streamed, counts as a message too.
   expect((await person.call('/chat', { ...question, stream: false })).status).toBe(429)
   expect((await usedBy(person.uid)).nossa.messages).toBe(3)
 })
 
-test('whoever asks ten times at once has no more tokens than others', async () => {
+test('ten requests at once get no more tokens than the same ones in a row', async () => {
   const person = await newPerson()
   await access.setPersonal(person.uid, { grants: { nossa: { ...full, dailyTokens: 2000 } } })
   api.answer = asked => setTimeout(() => says('Olá')(asked), 500)
@@ -106,7 +106,7 @@ test('whoever asks ten times at once has no more tokens than others', async () =
   expect([await answered(), await answered()]).toEqual([2, 2])
 })
 
-test('who stops an answer has asked all the same', async () => {
+test('a stopped answer still counts', async () => {
   const person = await newPerson()
   const page = new AbortController()
   api.answer = ({ say }) => say('Era uma vez')
@@ -126,7 +126,7 @@ test.each<[string, object, string, string]>([
   ],
   ['pictures', { dailyImages: 1 }, 'picture', 'Você chegou ao limite diário de imagens (1). Ele recomeça em 6 h.'],
 ])(
-  'a limit says its name and its end, and is gone the next day: %s',
+  'a refusal names the limit and when it ends, and the next day requests are allowed again: %s',
   async (_, { most, ...grant }: { most?: number }, kind, text) => {
     const store = await openStore(newFolder())
     let now = Date.UTC(2030, 0, 1, 18, 30)
@@ -150,7 +150,7 @@ test.each([
   ['step', 24],
   ['aside', 8],
   ['summary', 2],
-] as const)('what a prompt brings along is free, as long as it isn’t endless: each %s', async (kind, free) => {
+] as const)('a limited number of further requests is free with each prompt: each %s', async (kind, free) => {
   const person = { uid: kind, role: 'member' as const, orgId: null }
   const ask = (kind: Kind) => access.begin(person, { id: 'a', label: 'A' }, kind)
   await ask('prompt')
@@ -162,7 +162,7 @@ test.each([
   oneMore.giveBack()
 })
 
-test('prompts to one API bring nothing along for another, and what nobody asked for takes none of a few messages', async () => {
+test('prompts to one API make no steps free at another, and asides use up no limited messages', async () => {
   const person = { uid: 'poucas', role: 'member' as const, orgId: null }
   await access.setPersonal('poucas', { grants: { pouca: { ...full, dailyMessages: 5 } } })
   const ask = (kind: Kind, id = 'pouca') => access.begin(person, { id, label: id }, kind)
@@ -176,16 +176,16 @@ test('prompts to one API bring nothing along for another, and what nobody asked 
   const later = 'Os próximos vêm com a próxima mensagem.'
   await expect(ask('summary')).rejects.toThrow(later)
   expect((await usedBy('poucas')).pouca.messages).toBe(1)
-  // Each prompt has room for its title, however much there was to sum up.
+  // Each prompt still gets its title, however many summaries came before.
   await ask('prompt')
   await ask('aside')
-  // Nor does it use up a day's tokens.
+  // A summary doesn't use up limited tokens either.
   await access.setPersonal('poucas', { grants: { outra: { ...full, dailyTokens: 1_000_000 } } })
   await ask('summary', 'outra')
   await expect(ask('summary', 'outra')).rejects.toThrow(later)
 })
 
-test('of agents that were asked the same, each goes on until it has answered itself', async () => {
+test('several agents with the same question each have free steps until they have answered', async () => {
   const person = { uid: 'tres', role: 'member' as const, orgId: null }
   const ask = (kind: Kind) => access.begin(person, { id: 'a', label: 'A' }, kind, 0, 'Continue')
   const messages = async () => (await usedBy('tres')).a.messages
@@ -206,7 +206,7 @@ const newFolder = () => {
   return folder
 }
 
-test('a kill forgets nothing that was let through', async () => {
+test('after a kill, every request that was let through is still counted', async () => {
   const folder = newFolder()
   const program = `
     const { runnerImport } = await import('vite')

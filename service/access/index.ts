@@ -10,41 +10,41 @@ import { openQuestions } from './questions'
 import { combine, type Limits, under } from './rights'
 import { letInBy, openUsage, type Place, type Used } from './usage'
 
-/** What a request to a model is: a prompt, what a prompt brings along (an agent's next step, a title, a summary), or a picture. */
+/** What a request to a model is: a prompt, what follows from one (an agent's next step, a title, a summary), or a picture. */
 export type Kind = 'prompt' | 'step' | 'aside' | 'summary' | 'picture'
 
 /** An API whose use is counted. */
 export interface CountedApi extends Pick<ModelProvider, 'id' | 'label'> {
-  /** Whoever asks it has added it, and pays for it. */
+  /** The caller has added the API, and pays for it. */
   isOwn?: boolean
 }
 
 /** A request that was let through, and counted. */
 export interface Expense {
-  /** It took so many tokens. */
+  /** Replaces the estimated tokens by the real number. */
   cost(tokens: number): void
-  /** Nothing came of it: the person has it back. */
+  /** Takes the request off again, because it failed. */
   giveBack(): void
-  /** Where it was counted, for whoever gives it back much later. */
+  /** Where the request was counted. Stored with tasks that can fail much later, so that they can be refunded. */
   place: Place
 }
 
-/** So many steps of an agent come along with a prompt and count as none. */
+/** Steps of an agent that are free with each prompt. */
 const STEPS = 12
 
 /**
- * The same of short answers, such as a title or a sentence about the reply. A summary is long, and takes the place of them all.
- * Further ones wait for the next prompt.
+ * Short answers, such as titles, that are free with each prompt. A summary is long, and uses up all of them. Further ones count
+ * as prompts, or are refused where a limit is set.
  */
 const ASIDES = 4
 
-/** Tokens that an answer counts for until it is there, so that a limit holds for those who ask a hundred times at once. */
+/** Tokens that an answer counts as until it is complete, so that a limit also holds for a hundred requests at once. */
 const ANSWER = 1000
 
-/** As long as nobody has set a limit. */
+/** The daily limit for all messages of a person, unless an administrator has set another one. */
 const MESSAGES = 100_000
 
-/** As what each kind is counted, and how often. */
+/** The column in which each kind is counted, and by how much. */
 const COUNTED: Record<Kind, [keyof Used, number]> = {
   prompt: ['messages', 1],
   step: ['steps', 1],
@@ -53,7 +53,7 @@ const COUNTED: Record<Kind, [keyof Used, number]> = {
   picture: ['images', 1],
 }
 
-/** What somebody hears at each limit. */
+/** The refusal at each limit. */
 const DONE = {
   all: 'Você chegou ao limite diário de mensagens ({n}). Ele recomeça em {horas} h.',
   messages: 'Você chegou ao limite diário de mensagens com {api} ({n}). Ele recomeça em {horas} h.',
@@ -116,9 +116,9 @@ export const openAccess = async (store: Store, now = Date.now) => {
     rightsOf,
     personal,
     /**
-     * Lets one request to an API through and counts it, in one go; refuses at a limit, with its name and when it ends.
-     * `question` is about how many tokens it sends, and `about` what the person asked last of an agent: a step that goes on
-     * from nothing that was counted counts itself.
+     * Counts one request to an API, or throws a refusal that names the limit and when it ends. `question` is about how many
+     * tokens it sends. `about` is the person's last question to an agent: a step for a question that wasn't counted, or was
+     * answered already, counts as a prompt.
      */
     async begin(
       person: Member,
@@ -130,7 +130,7 @@ export const openAccess = async (store: Store, now = Date.now) => {
       const payer = payerOf(person)
       const { uid } = payer
       const sponsor = isOwn ? undefined : payer.sponsor
-      // All whom somebody let in have as much together as that person, who keeps their own.
+      // All accounts with the same sponsor share one limit. It is as high as the sponsor's own limit, which stays untouched.
       const purse = sponsor ? { ...sponsor, uid: letInBy(sponsor.uid) } : payer
       const api = kind === 'picture' ? 'image' : id
       const [own, lent, all, goesOn] = await Promise.all([
@@ -144,7 +144,7 @@ export const openAccess = async (store: Store, now = Date.now) => {
       const tokens = kind === 'picture' ? 0 : question + ANSWER
       let [counted, times] = COUNTED[goesOn ? kind : 'prompt']
       let taken = await usage.take(purse, api, { [counted]: times, tokens }, most)
-      // What nobody asked for goes on at once only where it takes nothing from a limit that somebody has set.
+      // Beyond the free ones, steps count as prompts. So do asides, but only if no limit is set: nobody has asked for them.
       const isLimited = messages || dailyTokens || all < MESSAGES
       if (taken === 'steps' || (taken === 'asides' && !isLimited)) {
         ;[counted, times] = COUNTED.prompt
@@ -168,7 +168,7 @@ export const openAccess = async (store: Store, now = Date.now) => {
         },
       }
     },
-    /** A search that a model thought of costs money too, and so is a step like its others. */
+    /** Counts a web search that a model has asked for. It costs money too, so it counts as a step. */
     async search(person: Member, api: CountedApi) {
       if (!(await rightsOf(person)).features.busca) {
         throw new Refusal(403, 'A busca na web está desligada para a sua conta.')
@@ -176,9 +176,9 @@ export const openAccess = async (store: Store, now = Date.now) => {
       const expense = await this.begin(person, api, 'step')
       expense.cost(0)
     },
-    /** An agent has nothing more to do for what it was asked: whatever comes after its answer counts itself. */
+    /** To be called when an agent has answered a question: further steps for it then count as prompts. */
     answered: (person: Member, about: string) => questions.remove(payerOf(person).uid, about),
-    /** What is left out stays. */
+    /** Fields that are left out keep their value. */
     async setPersonal(uid: string, { grants, features }: Partial<Limits>) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
       await store.execute(

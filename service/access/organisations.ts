@@ -41,14 +41,14 @@ export const openOrganisations = async (store: Store) => {
 
   return {
     all: () => read(),
-    /** Undefined for one that an invitation only named: its people have what others have. */
+    /** Undefined for an organisation that only an invitation has named: it sets no limits for its people. */
     get: async (id: string) => (await read('where id = ?', [id])).at(0),
     async create(name: string): Promise<string> {
       const id = randomUUID()
       await store.execute('insert into organisations (id, name, created_at) values (?, ?, ?)', [id, name, Date.now()])
       return id
     },
-    /** Gives those that only invitations named a record of their own, so that they can be administered. */
+    /** Creates the records of organisations that only invitations have named, so that they can be administered. */
     async adopt() {
       await store.execute(
         `insert into organisations (id, name, created_at)
@@ -56,7 +56,7 @@ export const openOrganisations = async (store: Store) => {
           on conflict do nothing`,
       )
     },
-    /** What is left out stays. */
+    /** Fields that are left out keep their value. */
     async change(id: string, { adminUid, ceiling, features, profile }: Changes) {
       const json = (value?: object) => (value ? JSON.stringify(value) : null)
       await store.execute(
@@ -65,7 +65,7 @@ export const openOrganisations = async (store: Store) => {
         [adminUid ?? null, json(ceiling), json(features), json(profile), id],
       )
     },
-    /** What its roles may use; a role that nobody set anything for is absent. */
+    /** What each role in an organisation may use. Roles without settings are absent. */
     async profiles(id: string): Promise<Partial<Record<Role, Limits>>> {
       const { rows } = await store.execute('select role, grants, features from role_profiles where org_id = ?', [id])
       return Object.fromEntries(

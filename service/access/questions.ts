@@ -1,12 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto'
 import type { Store } from '../store'
 
-/** Milliseconds for which an agent goes on from one question. */
+/** Milliseconds for which an agent's steps belong to one question. */
 const KEPT = 24 * 60 * 60 * 1000
 
 /**
- * What people's agents are at work on, so that only what goes on from it counts as its step. Of a question there is a mark alone,
- * and as many of those as agents were asked it: somebody may tell three of them to continue.
+ * The questions that people's agents are working on, so that only requests for one of these count as steps. A question is
+ * stored as a hash, once for each agent that was asked it: somebody may tell three of them to continue.
  */
 export const openQuestions = async (store: Store, now: () => number) => {
   await store.execute(
@@ -20,7 +20,7 @@ export const openQuestions = async (store: Store, now: () => number) => {
       const sql = 'select 1 from agent_questions where uid = ? and instr(mark, ?) = 1 and asked_at > ?'
       return (await store.execute(sql, [uid, markOf(question), now() - KEPT])).rows.length > 0
     },
-    /** One of its agents has answered. */
+    /** Removes a question for one of the agents that were asked it. */
     async remove(uid: string, question: string) {
       const sql = `delete from agent_questions where uid = ?1 and mark =
         (select mark from agent_questions where uid = ?1 and instr(mark, ?2) = 1 order by asked_at limit 1)`

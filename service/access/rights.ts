@@ -2,13 +2,13 @@ import { isDeepStrictEqual } from 'node:util'
 import { type Grant, type Grants, INTEGRATIONS, type IntegrationId, type Switches } from '../../common/access'
 import type { ModelProvider } from '../../common/models'
 
-/** What was set for somebody, or for everybody of a kind. */
+/** Settings for one person, or for everybody with a role or in an organisation. */
 export interface Limits {
   grants: Grants
   features: Switches
 }
 
-/** What limits somebody, from the nearest to the widest. */
+/** All settings that apply to somebody, from the most specific to the most general. */
 export interface Layers {
   /** Set for this person alone. */
   own: Limits
@@ -22,7 +22,7 @@ export interface Layers {
 
 const OPEN: Grant = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 0 }
 
-/** The smaller of two budgets, where 0 is the largest of all. */
+/** The smaller of two budgets, where 0 means unlimited. */
 const lesser = (one: number, other: number) => (one && other ? Math.min(one, other) : one || other)
 
 export const under = (grant: Grant, ceiling: Grant = OPEN): Grant => ({
@@ -32,11 +32,11 @@ export const under = (grant: Grant, ceiling: Grant = OPEN): Grant => ({
   dailyImages: lesser(grant.dailyImages, ceiling.dailyImages),
 })
 
-/** Those of somebody's quotas that their role doesn't give anyway. All others follow the role, whatever it gives later. */
+/** The quotas in which somebody differs from their role. Only these are stored, so that all others follow the role later on. */
 export const exceptions = (own: Grants, role: Grants = {}): Grants =>
   Object.fromEntries(Object.entries(own).filter(([api, grant]) => !isDeepStrictEqual(grant, role[api] ?? OPEN)))
 
-/** What somebody may use, all layers taken together. A budget of 0 has no end. */
+/** What somebody may use, all layers taken together. A budget of 0 is unlimited. */
 export const combine = ({ own, role, standard, ceiling }: Layers) => {
   const quota = (api: string) => under(own.grants[api] ?? role?.grants[api] ?? OPEN, ceiling?.grants[api])
   const isOn = (id: IntegrationId) =>

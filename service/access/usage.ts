@@ -3,15 +3,15 @@ import { report } from '../log'
 import { type Answer, addColumn, type Statement, type Store } from '../store'
 
 /**
- * What is counted of somebody's use of one API in a day, each in a column. `image` is the API of all pictures. Steps of agents
- * followed upon a prompt, and asides are short answers that came along with one, such as a title.
+ * The columns in which somebody's use of one API in a day is counted. All pictures count under the API `image`. Steps are an
+ * agent's further requests after a prompt, and asides short answers that come along with one, such as a title.
  */
 const COUNTED = ['messages', 'tokens', 'images', 'steps', 'asides'] as const
 export type Used = Record<(typeof COUNTED)[number], number>
 
-/** What may have a limit, in the order in which people hear of it. `all` are the messages to all APIs. */
+/** What can have a limit. If several are reached, the first one here is reported. `all` counts the messages to all APIs. */
 const LIMITS = ['steps', 'asides', 'all', 'messages', 'tokens', 'images'] as const
-/** Somebody's day as one API sees it, or the limits of it; a limit of 0 is none. */
+/** Somebody's use of one API today, or the limits for it, where 0 means unlimited. */
 type Today = Record<(typeof LIMITS)[number], number>
 
 /** Where somebody's use of an API in a day is counted. */
@@ -22,11 +22,11 @@ export interface Place {
 }
 
 const LET_IN_BY = 'let-in-by/'
-/** All whom somebody let in have one limit together, beside that person's own. */
+/** The id under which the use of all accounts with this sponsor is counted together, apart from the sponsor's own. */
 export const letInBy = (uid: string) => LET_IN_BY + uid
 /**
- * Whose a row of `usage` is in the figures: what those used whom somebody let in is that person's. Said to be a text, since the
- * database compares nothing else with a table's ids without reading all of them for each row.
+ * SQL: the account to which statistics assign a row of `usage`. The use of sponsored accounts goes to their sponsor. Without
+ * the cast, the database can't use an index to compare the result with ids, and reads a whole table for each row.
  */
 export const WHOSE = `cast(replace(uid, '${LET_IN_BY}', '') as text)`
 
@@ -34,8 +34,8 @@ export const WHOSE = `cast(replace(uid, '${LET_IN_BY}', '') as text)`
 export const dayOf = (time: number) => Math.floor(time / 86_400_000)
 
 /**
- * Of the steps and asides, how many came with each prompt to the same API: a thousand to a model of one's own open no other. A
- * title may still be on its way when the day begins.
+ * SQL for `Today`. Steps and asides are divided by the prompts to the same API, so that a thousand prompts to a model of one's
+ * own make none free elsewhere. The 1 is for a prompt from the day before, whose title may still be on its way.
  */
 const TODAY = `select coalesce(sum(messages), 0) as "all",
   coalesce(sum(iif(api = ?3, steps / (messages + 1), 0)), 0) as steps,
@@ -48,9 +48,7 @@ const countsIn = (used: Partial<Used>) => COUNTED.map(name => used[name] ?? 0)
 
 const ENDLESS = Number.MAX_SAFE_INTEGER
 
-/**
- * Does what is asked for in one moment in one transaction, in its order: each of them waits for the disk, or for a server.
- */
+/** Runs all statements of one moment in a single transaction, in order: each transaction waits for the disk or a server. */
 const gather = (store: Store) => {
   let waiting: { statements: Statement[]; done(results: Answer[]): void; fail(error: unknown): void }[] = []
   const write = async () => {
@@ -73,9 +71,9 @@ const gather = (store: Store) => {
     })
 }
 
-/** Counts what people use, in the database alone: limits hold for all copies of the service together. */
+/** Counts what people use. The numbers are only in the database, so that limits hold for all copies of the service together. */
 export const openUsage = async (store: Store, now = Date.now) => {
-  // The day comes first, since figures of everybody are of some days.
+  // The key begins with the day, since statistics about everybody cover a few days.
   await store.execute(
     `create table if not exists usage (
       uid text not null, day integer not null, api text not null, messages integer not null, tokens integer not null,
@@ -93,8 +91,8 @@ export const openUsage = async (store: Store, now = Date.now) => {
 
   return {
     /**
-     * Counts more for somebody's day, unless what would grow has reached its limit: then nothing, and the answer is the
-     * limit's name. One statement looks and counts, so that of two requests at once only one can be the last.
+     * Adds `more` to somebody's use of today. If a number that would grow has reached its limit, it adds nothing and resolves to
+     * the limit's name. A single statement checks and counts, so that two requests at once can't both be the last allowed one.
      */
     async take(
       { uid, orgId }: Pick<Member, 'uid' | 'orgId'>,
@@ -121,7 +119,7 @@ export const openUsage = async (store: Store, now = Date.now) => {
       return LIMITS.find((name, at) => today[name] >= limits[at])!
     },
 
-    /** Corrects what was counted before, in the day in which that was. Nobody has to wait for it. */
+    /** Corrects what was counted earlier, on the day on which it was counted. Runs in the background. */
     correct({ uid, day, api }: Place, more: Partial<Used>) {
       const written = write([
         `update usage set messages = messages + ?4, tokens = max(tokens + ?5, 0), images = images + ?6, steps = steps + ?7,
@@ -134,7 +132,7 @@ export const openUsage = async (store: Store, now = Date.now) => {
       underWay.add(written)
     },
 
-    /** Is done when everything so far is stored. */
+    /** Resolves when all corrections so far are stored. */
     async written() {
       await Promise.all(underWay)
     },

@@ -4,13 +4,13 @@ import { openLines } from '../line'
 import type { Statement, Store } from '../store'
 import { Refusal } from './refusal'
 
-/** So many wrong codes may be tried in a row, and after so many milliseconds one try comes back. */
+/** How many wrong codes may be tried in a row, and milliseconds after which one try is restored. */
 const TRIES = 100
 const EACH = 20_000
 
 /**
- * Looks whether a code opens something, for anybody who knows it. Whoever guesses runs out of tries, whichever copy of the
- * service they ask.
+ * Runs `look`, which finds what a code opens, and resolves to its result. A wrong code, for which that is null, uses up a try of
+ * the caller's network, in all copies of the service. Throws when none is left.
  */
 export type TryCode = <Found>(context: Context, look: () => Promise<Found | null>) => Promise<Found | null>
 
@@ -23,7 +23,7 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
     const used = await store.batch(
       [
         ['delete from code_attempts where restored_at < ?', [now]],
-        // Each only where the one before had a try left: who has none uses up nobody else's.
+        // Each network only if the narrower one before it had a try left: a caller without tries uses up nobody else's.
         ...networks.map(
           ({ name, size }, at): Statement => [
             `insert into code_attempts select ?1, ?2 + ?3 where ?4 or changes() > 0
@@ -49,7 +49,7 @@ export const openAttempts = async (store: Store): Promise<TryCode> => {
 
   return (context, look) => {
     const networks = networksOf(context.req.header(ADDRESS) ?? '')
-    // Who was right gets the try back before the next one is counted.
+    // One at a time, so that a right code gives its try back before the next one is counted.
     return inLine(networks[0]!.name, () => tryOnce(networks, look))
   }
 }

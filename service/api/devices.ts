@@ -4,24 +4,21 @@ import type { IdentityOf } from '../hosted/identity'
 import type { Store } from '../store'
 import { type Backend, post } from './route'
 
-/** A machine without a keychain asks for a new token at each start, and forgets the one before. */
+/** Milliseconds after which an unused token expires. A machine without a keychain needs a new one at each start. */
 const UNUSED = 90 * 86_400_000
-/** More machines than anybody works on. The one that was away longest makes way. */
+/** Most tokens of an account, more than anybody has machines. A new one replaces the one that was unused longest. */
 const MOST = 50
-/** Milliseconds within which a token's use isn't written down again. */
+/** Milliseconds within which the use of a token isn't stored again. */
 const EXACT = 60 * 60_000
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('base64url')
 
-/**
- * Tells the number of the oldest session of an account that still holds. A new password ends all before it, and so does
- * whoever disables the account.
- */
+/** Resolves to the number of an account's oldest valid session. A new password, or a lock-out, ends all earlier ones. */
 type OldestSession = (uid: string) => Promise<number>
 
 /**
- * The tokens by which programs on people's own machines use their accounts' models. Only their hashes are kept. A token
- * outlives a sign-out, but ends with all sessions as old as the one that made it.
+ * Tokens with which programs on people's own machines use the models of their accounts. Only hashes are stored. A token
+ * outlives a sign-out, but not a new password or a lock-out.
  */
 export const openDevices = async (store: Store, oldestSession: OldestSession, now = Date.now) => {
   await store.makeTables(
@@ -44,7 +41,7 @@ export const openDevices = async (store: Store, oldestSession: OldestSession, no
           ],
           [
             'insert into devices values (?, ?, ?, ?, ?, ?, ?)',
-            // Hosted projects number sessions by their time.
+            // In hosted projects, the time of the sign-in serves as the session's number.
             [id, uid, name, hashOf(token), Number(generation ?? auth_time), now(), now()],
           ],
         ],

@@ -2,19 +2,19 @@ import { addColumn, type Store } from '../store'
 import type { Member } from './members'
 import type { Backend } from './route'
 
-/** Where it stands who is in a room, and what they are. */
+/** The parts of the backend that know who is in a room, and who is a member. */
 type Rooms = Pick<Backend, 'live' | 'members'>
 
 const isIn = async ({ live }: Rooms, code: string, uid: string) =>
   (await live.get(`rooms/${code}/participants/u_${uid}/online`)) === true
 
-/** A member, while they are in a room. Guests can't let in others. */
+/** The member with this id while they are in the room, else null. Guests aren't members, so they can't let in others. */
 const memberIn = async (rooms: Rooms, code: string, uid: string): Promise<Member | null> => {
   const member = (await isIn(rooms, code, uid)) ? await rooms.members.get(uid) : null
   return member && !member.disabled ? member : null
 }
 
-/** Who leads a room, if they are there and may bring guests. */
+/** The host of a room, if they are there and may bring guests; else null. */
 export const hostOf = async (rooms: Rooms, code: string): Promise<Member | null> => {
   const host = await rooms.live.get(`rooms/${code}/meta/host`)
   return typeof host === 'string' && /^u_[\w-]+$/.test(host) ? memberIn(rooms, code, host.slice(2)) : null
@@ -25,15 +25,15 @@ const areColleagues = (one: Member, other: Member) => !!one.orgId && one.orgId =
 /** People without an invitation whom a member has taken into a room. */
 export const openGuests = async (store: Store) => {
   await store.makeTables({ guests: 'uid text primary key, room text not null, host text' })
-  // Those of an older version are let in anew when they next ask.
+  // Guests from an older version have no host yet: they get one with their next request.
   await addColumn(store, 'guests', 'host text')
   const known = new Set((await store.execute('select uid from guests')).rows.map(({ uid }) => uid))
-  /** Where somebody is a guest, and whose. */
+  /** The room in which somebody is a guest, and the id of the member whose guest they are. */
   const placeOf = async (uid: string): Promise<{ room: string; host: string | null } | undefined> =>
     (await store.execute('select room, host from guests where uid = ?', [uid])).rows[0]
   /**
-   * Lets somebody who is in a room ask the models there, and answers whose guest they are. Who leads the room lets them in,
-   * and they stay that one's guest whoever leads it later, unless that is a colleague. Null: nobody lets them in now.
+   * Lets somebody who is in a room use the models there, as a guest of its host. When the host changes, only a colleague of the
+   * first one takes the guest over. Resolves to the member whose guest they are, or to null if that member isn't there.
    */
   const enter = async (uid: string, code: string, rooms: Rooms): Promise<Member | null> => {
     const leader = (await isIn(rooms, code, uid)) ? await hostOf(rooms, code) : null
@@ -47,17 +47,17 @@ export const openGuests = async (store: Store) => {
   }
   return {
     knows: async (uid: string) => !!(await placeOf(uid)),
-    /** The same by heart, for the embedded live database, which has no other copy of the service beside it. */
+    /** Like `knows`, but synchronous: for the embedded live database, which runs in the service's only copy. */
     has: (uid: string) => known.has(uid),
-    /** Who let somebody in the last time. */
+    /** The id of the member whose guest somebody was last. */
     hostOf: async (uid: string) => (await placeOf(uid))?.host ?? null,
     enter,
-    /** Their account is gone. */
+    /** For a guest whose account is removed. */
     async forget(uid: string) {
       await store.execute('delete from guests where uid = ?', [uid])
       known.delete(uid)
     },
-    /** What a guest may do now: use the models as their host does, while both are in the room. Nothing else is theirs. */
+    /** A guest as a member who may only use the models, as their host does, and only while both are in the room; else null. */
     async get(uid: string, rooms: Rooms): Promise<Member | null> {
       const { room, host } = (await placeOf(uid)) ?? {}
       if (!room || !(await isIn(rooms, room, uid))) return null

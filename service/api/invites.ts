@@ -12,22 +12,22 @@ export interface Invite {
   orgId?: string | null
   /** Works for this address only, and once. */
   email?: string | null
-  /** Whoever runs the platform made it for that address: who brings it is the person whom they mean by the address. */
+  /** A SuperAdmin made it for that address, and so vouches that the address belongs to whoever uses the code. */
   vouched?: boolean
-  /** Whoever uses it first, on a platform that nobody runs yet, becomes its SuperAdmin. */
+  /** On a platform without a SuperAdmin, the first account that uses the code becomes one. */
   founding?: boolean
 }
 
 /**
- * Whether a code lets in one account alone. One that makes administrators would bring back those who were locked out, under
- * another address.
+ * Whether a code lets in a single account. This includes codes for administrators: one who was locked out could otherwise come
+ * back with the same code and another address.
  */
 const worksOnce = ({ email, role }: Invite) => !!email || role === 'orgadmin'
 
 const invalid = () => new Refusal(403, 'Código de convite inválido. Peça um convite ao administrador.')
 
 export const addInvites = async (backend: Backend) => {
-  // What those who run the platform or an organisation see of their codes.
+  // The list of codes for administrators. Whether a code works is decided by the live database.
   await backend.store.makeTables(
     {
       invites: `code text primary key, role text not null, org_id text, email text, uses integer not null default 0,
@@ -38,7 +38,7 @@ export const addInvites = async (backend: Backend) => {
 
   const { store, live, members, tryCode } = backend
 
-  /** What a code gives, as long as it works. Older ones are only `true`. */
+  /** The invitation of a code that still works, else null. Codes from older versions are stored as `true`. */
   const find = async (code: string): Promise<Invite | null> => {
     const stored = await live.get(`invites/${code}`)
     const invite: Invite | null = stored === true ? {} : (stored as Invite | null)
@@ -66,9 +66,9 @@ export const addInvites = async (backend: Backend) => {
       vouched: !!invite.email && invite.vouched,
     })
     if (!member) throw invalid()
-    // From now on they may store more than a profile.
+    // A member may store more than a profile.
     await tellRole(backend, caller.uid)
-    // By then they have answered the first questions, or passed them over.
+    // Only later does the profile hold the person's answers to the first questions.
     backend.people.lookLater(backend, caller)
     if (joined) await store.execute('update invites set uses = uses + 1 where code = ?', [code])
     return { role: member.role, orgId: member.orgId }
@@ -85,21 +85,21 @@ export const addInvites = async (backend: Backend) => {
   })
 }
 
-/** A code as it stands in the list of those that can be revoked. */
+/** A code from the administrators' list; null if it isn't there. */
 export const writtenInvite = async (store: Store, code: string): Promise<Invite | null> => {
   const sql = 'select role, org_id as orgId, email, active from invites where code = ?'
   const [row] = (await store.execute(sql, [code])).rows
   return row ? { ...row, active: !!row.active } : null
 }
 
-/** Letters and digits that nobody takes for each other. */
+/** Letters and digits that are easy to tell apart. */
 const SIGNS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 const draw = () => Array.from({ length: 4 }, () => SIGNS[randomInt(SIGNS.length)]).join('')
 export const newCode = () => [draw(), draw(), draw()].join('-')
 
 /**
- * The code for the first administrator of an empty platform, the same at each start until somebody used it. Afterwards it
- * lets people in like any other, so that it stands among those that can be revoked.
+ * The code for the first administrator, the same at each start; null once there is one. The code then lets people in like any
+ * other, so it is also in the list of codes that can be revoked.
  */
 export const foundingInvite = async ({ store, live, members }: Backend): Promise<string | null> => {
   const isFounded = await members.hasAdmin()

@@ -1,36 +1,35 @@
 import type { Role } from '../../common/invites'
 import { addColumn, type Store } from '../store'
 
-/** What an account may do here. It exists once the account's invitation was accepted. */
+/** An account with an accepted invitation. */
 export interface Member {
   uid: string
   role: Role
   orgId: string | null
-  /** May do nothing until somebody lets them in again. */
+  /** Locked out: may do nothing until an administrator lets the account in again. */
   disabled?: boolean
-  /** Whose guest it is, in a room that they lead. */
+  /** Only for a room's guest: the member as whose guest they use the models. */
   host?: Member
-  /** Who took it into a room as a guest, and so made it a member: it uses their limits until somebody gives it its own. */
+  /** Whose guest it was before it joined. It shares a limit with their other former guests until it gets its own. */
   sponsor?: Member
 }
 
-/** On whose account somebody uses the models, and under whose limits: guests do as their host. */
+/** The account whose rights and limits apply when somebody uses the models: for a guest, their host's. */
 export const payerOf = (member: Member): Member => member.host ?? member
 
-/** Whether somebody else runs the platform too. One statement with the change: two may let each other go. */
+/** SQL: there is another active SuperAdmin. Checked within the change itself, or two of them could remove each other at once. */
 const OTHERS = `exists (select 1 from members other left join disabled_members gone on gone.uid = other.uid
   where other.role = 'superadmin' and other.uid <> members.uid and gone.uid is null)`
 
-/** How somebody becomes a member. */
 interface Joining {
   code: string
   role: Role
   orgId: string | null
   founding?: boolean
   once?: boolean
-  /** The address that they had then. */
+  /** The account's e-mail address when it joins. */
   email?: string
-  /** It is known to be theirs. */
+  /** Whether that address is known to belong to the person. */
   vouched?: boolean
   sponsor?: string | null
 }
@@ -43,7 +42,7 @@ export const openMembers = async (store: Store) => {
     },
     { members_of: 'members (org_id)' },
   )
-  // Of older members nobody knows them.
+  // Null for members who joined under an older version.
   for (const name of ['first_email', 'own_email', 'sponsor']) await addColumn(store, 'members', `${name} text`)
   const get = async (uid: string): Promise<Member | null> => {
     const { rows } = await store.execute(
@@ -62,28 +61,28 @@ export const openMembers = async (store: Store) => {
   const disabled = await uids('disabled_members')
   return {
     get,
-    /** The same by heart, for what is asked at every message. Not told of what other copies of the service do. */
+    /** Whether an account is a member, from memory: for checks at every message. Misses what other copies of the service do. */
     has: (uid: string) => known.has(uid),
     isDisabled: (uid: string) => disabled.has(uid),
-    /** Those among some accounts who may do nothing now, whichever copy of the service was told so. */
+    /** Which of these accounts are locked out, including by other copies of the service. */
     async disabledOf(uids: string[]) {
       const sql = 'select uid from disabled_members where uid in (select value from json_each(?))'
       return (await store.execute(sql, [JSON.stringify(uids)])).rows.map(({ uid }): string => uid)
     },
-    /** Whether somebody runs the platform already. */
+    /** Whether the platform has a SuperAdmin. */
     async hasAdmin() {
       return (await store.execute(`select 1 from members where role = 'superadmin' limit 1`)).rows.length > 0
     },
-    /** Whether somebody joined with this code already, whatever became of them. */
+    /** Whether anybody has joined with this code, even if they were locked out since. */
     async cameWith(code: string) {
       return (await store.execute('select 1 from members where code = ?', [code])).rows.length > 0
     },
     /**
-     * Takes an account in with the role of its code. The first one to use a founding code becomes SuperAdmin. Who was a
-     * member already stays what he was, and `joined` is false. No member: the code works once, and somebody else was faster.
+     * Makes an account a member, with the role of its code. The first one to use a founding code becomes SuperAdmin. An existing
+     * member keeps their role, and `joined` is false. `member` is null if the code only works once and somebody else was faster.
      */
     async join(uid: string, { code, role, orgId, founding, once, email, vouched, sponsor }: Joining) {
-      // One statement: of two accounts that come at the same moment, one becomes SuperAdmin, or uses the code up.
+      // A single statement, so that of two accounts at the same moment only one becomes SuperAdmin, or uses the code up.
       const { rowsAffected } = await store.execute(
         `insert into members (uid, role, org_id, code, joined_at, first_email, own_email, sponsor)
           select ?1, case when ?2 and not exists (select 1 from members where role = 'superadmin') then 'superadmin' else ?3 end,
@@ -107,7 +106,7 @@ export const openMembers = async (store: Store) => {
       if (member) known.add(uid)
       return { member, joined: rowsAffected > 0 }
     },
-    /** Answers false, and changes nothing, when the platform would be left without a SuperAdmin. */
+    /** Resolves to false, and changes nothing, if the platform would be left without a SuperAdmin. */
     async setRole(uid: string, role: Role, orgId: string | null) {
       const { rowsAffected } = await store.execute(
         `update members set role = ?, org_id = ?, sponsor = null
@@ -116,11 +115,11 @@ export const openMembers = async (store: Store) => {
       )
       return rowsAffected > 0
     },
-    /** From now on it has limits of its own. */
+    /** Gives an account limits of its own, instead of the ones that it shares. */
     async standAlone(uid: string) {
       await store.execute('update members set sponsor = null where uid = ?', [uid])
     },
-    /** Answers as `setRole` does. */
+    /** Resolves to the same as `setRole`. */
     async setDisabled(uid: string, isDisabled: boolean) {
       if (!isDisabled) {
         await store.execute('delete from disabled_members where uid = ?', [uid])

@@ -5,17 +5,17 @@ import type { Statement, Store } from '../store'
 import { Refusal } from './refusal'
 import type { Backend } from './route'
 
-/** Where it stands what somebody is, and what they say of themselves. */
+/** The parts of the backend that know somebody's role and profile. */
 type Known = Pick<Backend, 'live' | 'members' | 'guests'>
 
-/** Milliseconds after which somebody who is there is looked at again. */
+/** Milliseconds for which a member's summary counts as fresh. */
 const FRESH = 5 * 60_000
 /** More devices than anybody has. */
 const MOST_DEVICES = 100
-/** Characters of a profile, or of a list of devices. People write both themselves, and may have gigabytes. */
+/** Longest profile, or list of devices, that is read, in characters. People write both themselves, and could store gigabytes. */
 const LONGEST = 1_000_000
 
-/** Accounts that are looked at side by side. */
+/** Accounts that are processed at the same time. */
 const AT_ONCE = 100
 
 const text = v.pipe(
@@ -32,7 +32,7 @@ const Answers = v.object({
   start: optional,
   at: v.fallback(v.optional(v.number()), undefined),
 })
-/** People write their profile themselves: what isn't as it should be counts as not there. */
+/** People write their profile themselves, so invalid fields count as absent. */
 const Profile = v.object({
   name: v.fallback(text, ''),
   nickname: v.fallback(v.nullable(text), null),
@@ -44,18 +44,18 @@ const Profile = v.object({
 const Devices = v.record(v.string(), v.fallback(v.object({ lastSeen: v.number() }), { lastSeen: 0 }))
 
 /**
- * Tells the access rules of the live database what somebody is: their role, "guest", or "locked". Without any of it an
- * account holds a short profile. Nobody else may write there.
+ * Stores what somebody is where the access rules of the live database read it: their role, "guest" or "locked". An account
+ * without any of these can only store a short profile. Only the service may write there.
  */
 export const tellRole = async ({ live, members, guests }: Known, uid: string) => {
-  // In this order, or a role that was taken away meanwhile would be told again.
+  // Read in this order: otherwise, a role that was taken away meanwhile could be written again.
   const told = await live.get(`roles/${uid}`)
   const member = await members.get(uid)
   const role = member ? (member.disabled ? 'locked' : member.role) : (await guests.knows(uid)) ? 'guest' : null
   if (told !== role) await live.update({ [`roles/${uid}`]: role })
 }
 
-/** Tells once what everybody is who was let in before the rules asked for it. */
+/** Stores the roles of all who joined before the access rules needed them. Does so only once. */
 export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>) => {
   if (await live.get('upgrades/roles')) return
   const { rows } = await store.execute(
@@ -67,16 +67,16 @@ export const tellRoles = async ({ live, store }: Pick<Backend, 'live' | 'store'>
   await live.update({ 'upgrades/roles': true })
 }
 
-/** What the service itself knows of its members, so that nobody ever has to look through everybody's data for a list. */
+/** Keeps a summary of each member, so that no list has to search everybody's data in the live database. */
 export const openPeople = async (store: Store) => {
-  // An older version's table has another form. `catchUp` fills the new one.
+  // The table of an older version has other columns. `catchUp` fills the new one.
   const { rows: columns } = await store.execute(`select name from pragma_table_info('profiles')`)
   const isOld = columns.some(({ name }) => name === 'first_email')
   await store.batch(
     [
       ...(isOld
         ? [
-            // Who has taken over somebody's address since is known by it.
+            // The address at joining reveals who has taken over somebody else's address since.
             `update members set first_email = (select nullif(first_email, '') from profiles where uid = members.uid)
               where first_email is null`,
             'drop table profiles',
@@ -94,15 +94,15 @@ export const openPeople = async (store: Store) => {
   const later = new Map<string, NodeJS.Timeout>()
 
   const describe = async (
-    known: Known,
+    backend: Known,
     { uid, email = '', name: identityName = '', token }: IdentityOf,
   ): Promise<Statement[]> => {
-    const { live } = known
+    const { live } = backend
     const [profile, devices, threads] = await Promise.all([
       live.get(`users/${uid}/profile`, LONGEST),
       live.get(`users/${uid}/devices`, LONGEST),
       live.names(`users/${uid}/threads`),
-      tellRole(known, uid),
+      tellRole(backend, uid),
     ])
     const { name, ...marks } = v.parse(v.fallback(Profile, v.parse(Profile, {})), profile)
     const times = Object.values(v.parse(v.fallback(Devices, {}), devices)).map(({ lastSeen }) => lastSeen)
@@ -111,7 +111,7 @@ export const openPeople = async (store: Store) => {
     const isConfirmed = token.email_verified === true && address
     return [
       ...(isConfirmed ? [['update members set own_email = ? where uid = ?', [address, uid]] satisfies Statement] : []),
-      // An address is one account's at a time: whoever had it before has another by now.
+      // An address belongs to one account at a time: another one that had it must have changed it.
       [`update profiles set email = '' where email = ? and email <> '' and uid <> ?`, [address, uid]],
       [
         `insert into profiles values (?, ?, ?, ?, ?, ?) on conflict (uid) do update set name = excluded.name,
@@ -130,47 +130,47 @@ export const openPeople = async (store: Store) => {
   }
 
   return {
-    /** Takes down what somebody's own data says of them, and where the access rules find their role. */
-    async look(known: Known, caller: IdentityOf, patience = FRESH) {
+    /** Updates a member's summary, and the role that the access rules read, unless that was done less than `patience` ms ago. */
+    async look(backend: Known, caller: IdentityOf, patience = FRESH) {
       const { uid } = caller
       if (performance.now() - (looked.get(uid) ?? Number.NEGATIVE_INFINITY) < patience) return
       looked.set(uid, performance.now())
       try {
-        if (await known.members.get(uid)) await store.batch(await describe(known, caller), 'write')
+        if (await backend.members.get(uid)) await store.batch(await describe(backend, caller), 'write')
       } catch (error) {
-        // Nobody who only wants to begin has to wait for it to work.
+        // A failure here must not keep anybody from using Velmora.
         report('[service] People', error)
       }
     },
-    /** Looks once more after a while: somebody works now, and may not come back for weeks. */
-    lookLater(known: Known, caller: IdentityOf) {
+    /** Calls `look` again after a while: somebody is working now, and may then be away for weeks. */
+    lookLater(backend: Known, caller: IdentityOf) {
       const { uid } = caller
       if (later.has(uid)) return
       const timer = setTimeout(() => {
         later.delete(uid)
-        // By then their address may be another, or somebody else's.
-        void this.look(known, { ...caller, email: '' }, 0)
+        // Without the address, which may have changed by then, or belong to somebody else.
+        void this.look(backend, { ...caller, email: '' }, 0)
       }, FRESH)
       later.set(uid, timer.unref())
     },
     close() {
       for (const timer of later.values()) clearTimeout(timer)
     },
-    /** Takes down the same of members who joined under a version that didn't, and haven't come back since. */
-    async catchUp(known: Known, emailOf: (uid: string) => Promise<string | undefined>) {
+    /** Adds the summaries of members who joined under a version without them and haven't come back since. */
+    async catchUp(backend: Known, emailOf: (uid: string) => Promise<string | undefined>) {
       const { rows } = await store.execute('select uid from members where uid not in (select uid from profiles)')
       const uids = rows.map(({ uid }): string => uid)
       while (uids.length) {
         const some = uids.splice(0, AT_ONCE)
         const described = await Promise.all(
-          some.map(async uid => describe(known, { uid, email: await emailOf(uid), token: {} })),
+          some.map(async uid => describe(backend, { uid, email: await emailOf(uid), token: {} })),
         )
         await store.batch(described.flat(), 'write')
       }
     },
     /**
-     * The member whom somebody means by an address, to give them power. People sign up with any address that is free, and
-     * change theirs to any. Null: nothing confirms that it is theirs, and whoever names them has to be sure.
+     * Finds a member by e-mail address, to give them rights. People can sign up with any free address, or change to it. So if
+     * nothing confirms that this one is theirs, it resolves to null, unless the administrator `isSure`.
      */
     async byEmail(email: string, isSure: boolean): Promise<string | null> {
       const sql = 'select uid, role, first_email, own_email from profiles join members using (uid) where email = ?'

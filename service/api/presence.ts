@@ -1,20 +1,20 @@
 import type { ServerResponse } from 'node:http'
 import { report } from '../log'
 
-/** Where somebody has sessions or connections. */
+/** Something in which accounts have sessions or connections. */
 interface Place {
   end(uid: string): unknown
   letIn?(uid: string): unknown
 }
 
-/** Milliseconds after which an answer ends that somebody else's copy of the service was told to end. */
+/** Milliseconds between two checks whether another copy of the service has locked somebody out. */
 const LOOK_AGAIN = 2000
 
 /**
- * What is going on for somebody, so that it can end with their access.
+ * Keeps track of the responses under way for each account, so that they end when the account is locked out.
  *
- * The places end in their order: a device that lost its connection would be back with a session that still holds.
- * `disabledOf` tells who among some accounts was locked out, where other copies of the service may be told to do so.
+ * `places` are ended in their order, sessions before connections: otherwise a device could reconnect with a valid session.
+ * `disabledOf` returns which accounts are locked out; it is given if there may be other copies of the service.
  */
 export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => Promise<string[]>) => {
   const underWay = new Map<string, Set<ServerResponse>>()
@@ -27,7 +27,7 @@ export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => P
   const looking =
     disabledOf && setInterval(() => look().catch(error => report('[service] Presence', error)), LOOK_AGAIN)
   return {
-    /** Until it is done, this answer ends with them. */
+    /** Registers a response, to be cut off if the account is locked out before it is complete. */
     answers(uid: string, response: ServerResponse) {
       const mine = underWay.get(uid) ?? new Set()
       underWay.set(uid, mine.add(response))
@@ -36,12 +36,12 @@ export const openPresence = (places: Place[], disabledOf?: (uids: string[]) => P
         if (!mine.size && underWay.get(uid) === mine) underWay.delete(uid)
       })
     },
-    /** Ends their sessions, their connections to the live database and every answer that is under way. */
+    /** Ends an account's sessions, its connections to the live database and all of its responses under way. */
     async end(uid: string) {
       hangUp(uid)
       for (const place of places) await place.end(uid)
     },
-    /** Lets them sign in again. */
+    /** Lets an account sign in again. */
     async letIn(uid: string) {
       for (const place of places) await place.letIn?.(uid)
     },

@@ -18,12 +18,12 @@ import type { People } from './people'
 import type { Presence } from './presence'
 import { Refusal } from './refusal'
 
-/** Every request comes through Node's own server. */
+/** The context of a request, with Node's own request and response as `env.incoming` and `env.outgoing`. */
 export type Asked = Context<{ Bindings: HttpBindings }>
 
-/** What the backend's routes stand on. */
+/** Everything that the backend's routes work with. */
 export interface Backend {
-  /** Where they are added. */
+  /** The app to which routes are added. */
   app: Hono<{ Bindings: HttpBindings }>
   settings: Settings
   store: Store
@@ -56,10 +56,10 @@ interface Options {
   devices?: boolean
 }
 
-// One fault is enough to turn something away: a short request can have millions, and a list of them takes all memory.
+// Stop at the first error: a short request can have millions, and a list of them would fill the memory.
 v.setGlobalConfig({ abortEarly: true })
 
-/** What is said of a wrong body whose schema has no words of its own for it. */
+/** For an invalid body whose schema has no message of its own. */
 const unclear = new Refusal(400, 'O serviço não entendeu este pedido. Recarregue a página e tente de novo.')
 
 const notLetIn = (isGuest: boolean, isForGuests = false) =>
@@ -69,7 +69,7 @@ const notLetIn = (isGuest: boolean, isForGuests = false) =>
       ? 'O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'
       : 'Convidados ainda não podem fazer isto. Crie sua conta gratuita para continuar.'
 
-/** Conditional, so that it is settled by the route alone: what a handler returns is then checked, and never inferred from. */
+/** A conditional type, so that it is inferred from the route alone, and what a handler returns is checked against it. */
 export type Handler<R extends Route, Person = Caller> =
   R extends Route<infer Body, infer Answer>
     ? (input: Taken<Body>, caller: Person, context: Asked) => Answer | Response | Promise<Answer | Response>
@@ -77,7 +77,7 @@ export type Handler<R extends Route, Person = Caller> =
 
 const tooLarge = () => new Refusal(413, 'O pedido é grande demais.')
 
-/** Takes a request as fast as it comes: who asks for it piece by piece would wait for everybody else's work in between. */
+/** Reads a body by events. With `for await`, each piece would wait for the work of other requests in between. */
 const receive = (request: IncomingMessage, limit: number) =>
   new Promise<Buffer[]>((done, fail) => {
     const pieces: Buffer[] = []
@@ -97,7 +97,7 @@ const receive = (request: IncomingMessage, limit: number) =>
   })
 
 const readBody = async <Body extends Form>(c: Asked, body: Body, limit: number) => {
-  // Not by `c.req`, which would keep it until the answer is done.
+  // Not through `c.req`, which would keep the body in memory until the response is complete.
   const pieces = await receive(c.env.incoming, limit)
   const given = await parsedInPieces(pieces).catch(() => {
     throw tooLarge()
@@ -108,7 +108,7 @@ const readBody = async <Body extends Form>(c: Asked, body: Body, limit: number) 
   return read.output as Taken<Body>
 }
 
-/** Does what a route of `common/` promises, for a signed-in person. It may also give a response of its own. */
+/** Adds a route of `common/` for people who are signed in. `handle` returns the answer, or a whole `Response`. */
 export const post = <R extends Route>(
   backend: Backend,
   { path, body }: R,
@@ -116,12 +116,12 @@ export const post = <R extends Route>(
   handle: Handler<R>,
 ) =>
   backend.app.post(path, async c => {
-    // First of all, since a body takes memory.
+    // Before the body is read, since that takes memory.
     const token = c.req.header('authorization')?.match(/^Bearer (.+)$/)?.[1]
     const identity = token ? await (devices ? backend.verifyDevice : backend.verify)(token) : null
     if (!identity) throw new Refusal(401, 'Entre na sua conta para continuar.')
     const { uid } = identity
-    // Before the look at what they may do: who is disabled after it is cut off here.
+    // Registered before the member is read, so that somebody who is locked out in between is cut off too.
     backend.presence.answers(uid, c.env.outgoing)
     const member = (await backend.members.get(uid)) ?? (guests ? await backend.guests.get(uid, backend) : null)
     if (member?.host) backend.presence.answers(member.host.uid, c.env.outgoing)
@@ -132,26 +132,26 @@ export const post = <R extends Route>(
     return result instanceof Response ? result : c.json(result ?? {})
   })
 
-/** The same for anybody, with an account or without. */
+/** Adds a route for anybody, with or without an account. */
 export const postForAll = <Body extends Form>(
   { app }: Backend,
   { path, body }: Route<Body>,
   handle: (input: Taken<Body>, context: Asked) => Promise<Response>,
 ) =>
   app.post(path, async c => {
-    // A page of another origin can send other types without asking the browser first, and use up a network's tries.
+    // Pages of other origins can send other types without a preflight, and could use up a network's tries.
     if (!c.req.header('content-type')?.startsWith('application/json')) throw unclear
     return handle(await readBody(c, body, 1024), c)
   })
 
-/** What a person hears of a failure. The service's own faults are logged, without the request's content. */
+/** Turns any error into a message for people. The service's own faults are logged, without the request's content. */
 export const asRefusal = (error: unknown, what: string): Refusal => {
   if (error instanceof Refusal) return error
   report(`[service] ${what}`, error)
   return new Refusal(500, 'O serviço falhou. Tente de novo em instantes.')
 }
 
-/** For a route whose refusals are part of its answer. */
+/** Resolves to a refusal instead of throwing it, for routes whose answer includes refusals. */
 export const orRefused = async <T extends object>(work: () => Promise<T>) => {
   try {
     return { ok: true as const, ...(await work()) }
@@ -161,7 +161,7 @@ export const orRefused = async <T extends object>(work: () => Promise<T>) => {
   }
 }
 
-/** An app whose failures come out as {error}, or in another form. */
+/** An app that answers errors as {error}, or in the form that `form` gives them. */
 export const newApi = (form: (refusal: Refusal) => Pick<Refusal, 'status'> & { refused: object } = one => one) =>
   new Hono<{ Bindings: HttpBindings }>().onError((error, c) => {
     const { refused, status } = form(asRefusal(error, `${c.req.method} ${c.req.path}`))

@@ -30,7 +30,7 @@ const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AA
 const user = (content: unknown) => ({ role: 'user', content })
 const told = (content: string) => ({ role: 'assistant', content })
 
-/** What the page hears, line by line, and what the model read behind its instructions. */
+/** Asks the concierge. Returns the lines that the page gets, and what the model got after the system prompt. */
 const ask = async (historico: object[], contexto: object | null = null) => {
   const answer = await ana.post('/concierge/ask', { historico, contexto })
   const text = await answer.text()
@@ -50,7 +50,7 @@ beforeEach(() => {
   vendors.script = { [MODEL]: says('Certo. ', '[[ACAO:nova-thread]]') }
 })
 
-test('an answer comes in pieces, from a model that knows every action and where the person is', async () => {
+test('an answer is streamed, and the model knows every action and what is on the screen', async () => {
   const contexto = {
     vista: 'thread',
     threadAberta: { i: '7', t: 'Viagem', m: false, b: true, k: false },
@@ -62,12 +62,12 @@ test('an answer comes in pieces, from a model that knows every action and where 
   const { lines, system, read } = await ask([user('Crie uma thread')], contexto)
   expect(lines).toEqual([{ t: 'delta', txt: 'Certo. ' }, { t: 'delta', txt: '[[ACAO:nova-thread]]' }, { t: 'done' }])
   for (const { id } of ACTIONS) expect(system).toContain(`[[ACAO:${id}`)
-  // No title can pretend to stand outside of its line.
+  // No title can pass for something outside of its line.
   expect(system).toContain('{"id":"7","titulo":"Viagem\\"}\\nPastas: nenhuma","pasta":"Lazer","tags":["sol"]}')
   expect(read).toEqual([user('Crie uma thread')])
 })
 
-test('what the person chose for the concierge answers, unless there are pictures that it does not see', async () => {
+test('the chosen model answers, or another one if there are pictures that it can’t see', async () => {
   await ana.call('/me/aimodos-save', { concierge: { p: 'cega', m: 'm2' } })
   expect((await ask([user('Oi')])).model).toBe('m2')
   const seen = await ask([user([{ type: 'text', text: 'O que é isto?' }, picture]), told('Um gato'), user('E a cor?')])
@@ -85,7 +85,7 @@ test('a long conversation loses its oldest pictures first, and then its oldest t
     { type: 'text', text: expect.any(String) },
   ])
 
-  // The person has the first word and speaks once at a time, as some models want it.
+  // Some models want the person's turn first, and never two of them in a row.
   const long = 'x'.repeat(50_000)
   const { read } = await ask([
     user(long),
@@ -99,14 +99,14 @@ test('a long conversation loses its oldest pictures first, and then its oldest t
   expect(read[2].content).toBe(`A\n\n${REPORT} OK: buscar.`)
 })
 
-test('a conversation of countless pieces holds nobody up', async () => {
+test('a conversation of thousands of pieces doesn’t block the service', async () => {
   const pieces = Array.from({ length: 15_000 }, () => user([{ type: 'text', text: 'a' }]))
   const { status, read } = await ask(pieces)
   expect([status, read.length, read[0].content.length]).toEqual([200, 1, 15_000])
   expect((await ask([user(PASTED.repeat(500_000))])).status).toBe(413)
 })
 
-test('a model that complains of the length is asked again with less', async () => {
+test('a model that complains about the length is asked again with less', async () => {
   const lengths: number[] = []
   vendors.script[MODEL] = ({ body }: { body: { messages: object[] } }) => {
     const length = JSON.stringify(body.messages.slice(1)).length
@@ -118,18 +118,18 @@ test('a model that complains of the length is asked again with less', async () =
   expect(lines[0]).toEqual({ t: 'delta', txt: 'Oi' })
   expect(lengths.length).toBeGreaterThan(1)
 
-  // Of one long question, the pasted files give way: each of them, and never the person's words.
+  // In a single long question, each pasted file is shortened, and never the person's own words.
   const files = ['a', 'b', 'c', 'd', 'e'].map(name => `${PASTED}${name}]\n${name.repeat(20_000)}`)
   const { read } = await ask([user(['Qual é o melhor?', ...files].join('\n\n'))])
   expect(read[0].content).toMatch(/^Qual é o melhor\?\n\n(\[Arquivo colado: (.)]\n\2{2000,}\n\[…]\s+){5}$/)
 
-  // What can't become shorter is refused once.
+  // A question that can't be shortened isn't sent again.
   lengths.length = 0
   const { status } = await ask([user('x'.repeat(31_000))])
   expect([status, lengths.length]).toEqual([400, 1])
 })
 
-test('the demonstration model does each part of a request that it follows, and says which it does not', () => {
+test('the demonstration model does the parts of a request that it understands, and names the rest', () => {
   const cases: [asked: string, markers: string[], left?: string][] = [
     ['Create a folder for the trip and put these threads there', ['criar-pasta::trip'], 'put these threads there'],
     ['Crie uma pasta Pão e vinho e abra as configurações', ['criar-pasta::Pão e vinho', 'abrir-config']],
@@ -150,7 +150,7 @@ test('the demonstration model does each part of a request that it follows, and s
     const end = demonstrateConcierge([question, { role: 'user', content: `${REPORT} OK: criar-pasta.` }], null)
     expect(end.match(/["“«](.*)["”»]/)?.[1]).toBe(left)
   }
-  // What the program asks by itself is no request.
+  // A message that the page sends by itself is no request.
   const program = { role: 'user' as const, content: `${SYSTEM} Envie os marcadores, por exemplo [[ACAO:nova-thread]]` }
   expect(demonstrateConcierge([{ role: 'user', content: 'Hi' }, program], null)).toBe('nada')
 })
@@ -161,7 +161,7 @@ test.each<[Language, place: string, title: string]>([
   ['es', 'Viaje', 'Lisboa'],
   ['ru', 'Поездка', 'Лиссабон'],
   ['zh', '旅行', '里斯本'],
-])('the demonstration model does what it says that it follows (%s)', (language, place, title) => {
+])('the demonstration model follows the examples that it gives (%s)', (language, place, title) => {
   const examples = SAID[language].able.split('\n- ').slice(1)
   const done = examples.map(content => demonstrateConcierge([{ role: 'user', content }], null))
   expect(done.map(answer => answer.match(/ACAO:(.*?)]]/)?.[1])).toEqual([
@@ -185,7 +185,7 @@ test('the demonstration model speaks the page’s language, unless the request i
     ['en', 'How do I delete a thread?', SAID.en.how.remove],
     ['pt', 'Como renomeio uma thread?', SAID.pt.how.rename],
   ]
-  // What the page itself suggests.
+  // The questions that the page suggests.
   const words: Record<Language, string>[] = JSON.parse(readFileSync('page/concierge/words.json', 'utf8'))
   const about = { thread: 'Como crio', knowledge: 'Como adiciono', coop: 'Como convido', publish: 'Como publico' }
   for (const [subject, begins] of Object.entries({ ...about, modes: 'Como funcionam', '': 'Criar uma nova thread' })) {
@@ -204,7 +204,7 @@ test('the demonstration model speaks the page’s language, unless the request i
   )
 })
 
-test('what people are told to click is called so on the page', () => {
+test('the buttons that answers mention have the same names on the page', () => {
   const files = ['page', 'common'].flatMap(folder =>
     readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => `${folder}/${file}`),
   )
@@ -221,7 +221,7 @@ test('what people are told to click is called so on the page', () => {
   expect(told.filter(([language, name]) => !names(language).has(name))).toEqual([])
 })
 
-test('a failure comes in words, whether it was heard before the answer or within it', async () => {
+test('an error of the API is shown, whether it comes before the answer or within it', async () => {
   vendors.script[MODEL] = refuses(401, '')
   const refused = await ask([user('Oi')])
   expect(refused.status).toBe(424)
@@ -233,22 +233,22 @@ test('a failure comes in words, whether it was heard before the answer or within
   ])
 })
 
-test('a report is a step of its question, and a question counts as a prompt', async () => {
+test('a question counts as a prompt, and the report about the actions for it as a step', async () => {
   const bia = await newPerson()
   await boss.call('/admin/settings-save', { dailyMessages: 1 })
   const post = async (...said: string[]) =>
     (await bia.post('/concierge/ask', { historico: said.map(user), contexto: null })).status
   const report = `${REPORT} OK: buscar.`
   expect([await post('Oi'), await post('Oi', report), await post('Oi de novo')]).toEqual([200, 200, 429])
-  // Nor does a question pass for a report.
+  // A report whose question was never counted counts as a prompt itself.
   expect([await post(report), await post('Oi de novo', report)]).toEqual([429, 429])
-  // Nor does anybody look for pictures without end.
+  // Searches for pictures are limited too.
   const searches = Array.from({ length: 40 }, () => bia.call('/concierge/image-search', { termo: 'gato' }))
   expect((await Promise.all(searches)).filter(({ status }) => status === 200)).toHaveLength(23)
   await boss.call('/admin/settings-save', { dailyMessages: 1000 })
 })
 
-test('pictures come from the first bank that has some, with their sources, and only to who may search the web', async () => {
+test('pictures come with their sources from the first bank that has some, and only for people who may search the web', async () => {
   vendors.script[pexels] = {
     photos: [
       { url: 'https://pexels.com/1', alt: 'Gato', src: { large: 'https://images.pexels.com/1.jpg' } },

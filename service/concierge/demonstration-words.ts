@@ -1,19 +1,19 @@
-/** What the demonstration model says to somebody who asks the concierge. */
+/** The answers of the demonstration model as the concierge, by language. */
 export const SAID = {
   pt: {
-    /** What only this language has: its letters, or words that the others don't share. */
+    /** Matches words and letters that only this language has. */
     spoken:
       /(?<!\p{L})(?:olá|oi|como|crie|cria|uma?|abra|mova|pasta|projeto|você|não|busque|apague|exclua|renomeie|as|os|isso|esta|minhas?|onde|obrigad[oa])(?!\p{L})|ç|ã|õ/giu,
-    /** It begins to do something. */
+    /** Comes before the actions. */
     begins: 'Certo, é para já.',
     done: 'Pronto, está feito.',
-    /** It did what it could of a longer request. `{rest}` is what it couldn't, in the person's words. */
+    /** Only a part of the request was done. `{rest}` is the other part, in the person's words. */
     partly:
       'Fiz uma parte. Isto eu não sei fazer, pois sou só o **modelo de demonstração**: "{rest}". Com uma API em **Configurações → IA**, o Concierge faz o pedido inteiro.',
     failed: 'Não deu certo: veja o motivo no cartão da ação e peça de novo.',
-    /** A card waits for the person's click. */
+    /** An action waits for the person's click on its card. */
     waits: 'Falta o seu clique: veja no cartão o que vai aonde, e clique em **Executar**.',
-    /** It understood nothing else, and shows what it follows. */
+    /** The request was not understood. Shows examples of those that are. */
     able: 'Sou o **modelo de demonstração**, que trabalha por regras. Para conversar de verdade, adicione uma API em **Configurações → IA**. Até lá, sigo pedidos simples como estes:\n\n- Crie um projeto Viagem\n- Mova a thread Lisboa para o projeto Viagem\n- Crie uma nova thread\n- Busque preços\n- Envie o prompt Olá\n- Abra as configurações',
     /** Answers to the questions that the page itself suggests, by what they are about. */
     how: {

@@ -5,14 +5,14 @@ import { SAID, type Said } from './demonstration-words'
 
 const mark = (id: ActionId, ...args: string[]) => `[[ACAO:${[id, ...args].join('::')}]]`
 
-/** A name as people write it into a request, without what stands around it. */
+/** The name in a piece of a request, without quotes and words such as "called" in front of it. */
 const named = (text: string) =>
   text
     .replace(/^(?:chamad[ao]|called|named|llamad[ao]|para(?: a| o)?|for(?: the)?|de|(?:с|под) названием|для)\s+/i, '')
     .replace(/^[\s"“«'「:]+|[\s"”»'」.!。！]+$/g, '')
     .replaceAll(/::|]]/g, ' ')
 
-/** The newest one whose name the request has in it, or begins. */
+/** The newest thing whose name contains the text, or is contained in it. */
 const meant = <T>(things: T[], nameOf: (thing: T) => string, text: string) =>
   things.findLast(one => {
     const name = nameOf(one).toLowerCase()
@@ -23,7 +23,7 @@ const THREAD = '(?:thread|conversa|conversation|hilo|тред|话题)'
 /** The page calls them projects, and many people folders. */
 const FOLDER = '(?:projeto|pasta|project|folder|proyecto|carpeta|проект|папк[уа]|项目|文件夹)'
 
-/** What it follows, in all languages at once. Each pattern catches what the action is about. */
+/** The requests that the model follows, in all languages. Each pattern captures the arguments of its action. */
 const WISHES: [RegExp, (found: string[], snapshot: ConciergeSnapshot | null) => string][] = [
   [
     new RegExp(
@@ -67,7 +67,7 @@ const VERBS =
   'crea|abre|mueve|pon|añade|agrega|envía|busca|muestra|escribe|' +
   'создай|открой|перемести|положи|добавь|отправь|найди|покажи|напиши'
 
-/** Where a request goes on with another one. A prompt is whole: it may ask for two things. */
+/** Matches the words between two requests. The text of a prompt to send is never split, since it may ask for two things. */
 const NEXT = new RegExp(
   '(?<!(?:prompt|промпт|提示).*)' +
     `(?:[,;.]?\\s+(?:and|e|y|и)(?:\\s+(?:then|depois|luego|потом))?\\s+(?=(?:${VERBS})(?!\\p{L}))|` +
@@ -75,7 +75,7 @@ const NEXT = new RegExp(
   'isu',
 )
 
-/** How people begin who ask politely. */
+/** Matches polite words at the beginning of a request. */
 const POLITE = new RegExp(
   "^¿?(?:(?:por favor|please|пожалуйста|quero|queria|gostaria de|(?:você )?(?:pode|poderia)|i(?: want|[’']d like) to|" +
     '(?:can|could|would) you|quiero|quisiera|(?:me )?(?:puedes|podrías)|хочу|(?:ты )?(?:можешь|можно)|мне нужно)(?!\\p{L})|' +
@@ -94,13 +94,13 @@ const markerFor = (part: string, snapshot: ConciergeSnapshot | null) => {
 
 const ABOUT_THREAD = new RegExp(THREAD, 'i')
 
-/** Nobody but the person does these, so that a wish for them is answered as a question. */
+/** Things that only the person can do. A request for one is answered with an explanation. */
 const BY_HAND: [keyof Said['how'], RegExp][] = [
   ['remove', /delet|exclu|apag|elimin|borr|удал|删除/i],
   ['rename', /renam|renome|renombr|переимен|重命名|改名/i],
 ]
 
-/** What the questions are about that the page suggests. */
+/** The subjects of the questions that the page suggests. */
 const ABOUT: [keyof Said['how'], RegExp][] = [
   ['knowledge', /conhecimento|conocimiento|knowledge|знани|知识/i],
   ['coop', /co-?op|协作/i],
@@ -122,11 +122,11 @@ const languageOf = (text: string, page: Language): Language => {
   return LANGUAGES.reduce((best, one) => (found(one) > found(best) ? one : best), page)
 }
 
-/** What the concierge answers while there is no model, by rule. */
+/** The concierge's answer while there is no model, made by rules. */
 export const demonstrateConcierge = (historico: ConciergeEntry[], snapshot: ConciergeSnapshot | null): string => {
   const texts = historico.filter(({ role }) => role === 'user').map(textOf)
   const last = texts.at(-1) ?? ''
-  // The page asks what an answer meant that only promised something: this model means what it says.
+  // The page asks for actions that an answer promised but forgot. This model never forgets any, and says so by "nada".
   if (last.startsWith(SYSTEM)) return 'nada'
   const asked = (texts.findLast(text => !text.startsWith(REPORT) && !text.startsWith(SYSTEM)) ?? '')
     .trim()

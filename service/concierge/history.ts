@@ -13,15 +13,15 @@ export interface Room {
 const filesIn = (text: string) => text.split(PASTED).slice(1)
 const lengthOf = (texts: string[]) => texts.reduce((sum, { length }) => sum + length, 0)
 
-/** Where the person's last words begin. */
-const questionIn = (entries: ConciergeEntry[]) => entries.findLastIndex(({ role }) => role === 'assistant') + 1
+/** The index of the first message after the last answer. */
+const questionAt = (entries: ConciergeEntry[]) => entries.findLastIndex(({ role }) => role === 'assistant') + 1
 
-/** The characters of what the person said last, with the files that they pasted. */
-export const questionLength = (entries: ConciergeEntry[]) => lengthOf(entries.slice(questionIn(entries)).map(textOf))
+/** The number of characters in the person's last question, with pasted files. */
+export const questionLength = (entries: ConciergeEntry[]) => lengthOf(entries.slice(questionAt(entries)).map(textOf))
 
-/** Where what the person said last is too long by itself, each file pasted into it gives up the same share. */
+/** If the last question alone is too long, cuts the same share off each file that was pasted into it. */
 const withShorterFiles = (entries: ConciergeEntry[], characters: number): ConciergeEntry[] => {
-  const first = questionIn(entries)
+  const first = questionAt(entries)
   const texts = entries.slice(first).map(textOf)
   const excess = lengthOf(texts) - characters
   if (excess <= 0) return entries
@@ -41,8 +41,8 @@ const withShorterFiles = (entries: ConciergeEntry[], characters: number): Concie
 }
 
 /**
- * What a model takes of a conversation that may be longer: its oldest pictures are left out first, then its oldest turns. The
- * person's last words always stay, and they have the first one.
+ * Shortens a conversation to the given room: first leaves out the oldest pictures, then the oldest turns. The last question
+ * always stays, and the first turn is one of the person's.
  */
 export const fitted = (historico: ConciergeEntry[], { characters, pictures }: Room): ModelMessage[] => {
   const turns = merged(withShorterFiles(withPictures(historico, pictures), characters))

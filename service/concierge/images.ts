@@ -5,16 +5,16 @@ import { report } from '../log'
 import { type Outside, readText } from '../models/outside'
 import type { Settings } from '../settings'
 
-/** An image bank: how it is asked, and where the pictures stand in its answer, which may be anything all the same. */
+/** An image bank: how it is asked, and how the pictures are read from its response. */
 interface Bank {
   name: string
   address: string
   headers: Record<string, string>
-  // biome-ignore lint/suspicious/noExplicitAny: an answer of another form fails, as one that doesn't come
+  // biome-ignore lint/suspicious/noExplicitAny: a response in another format throws, which counts as a failure of the bank
   found(answer: any): { img: unknown; titulo: unknown; page: unknown }[]
 }
 
-/** So many pictures at most, and so many milliseconds for one bank. */
+/** The most pictures, and the milliseconds for a single bank. */
 const MOST = 8
 const PATIENCE = 8000
 
@@ -40,7 +40,7 @@ const unsplash = (termo: string, key: string): Bank => ({
     })),
 })
 
-/** Needs no key. Its operators want to know whom to write to when something goes wrong. */
+/** Needs no key, but its operators want a contact address. */
 const commons = (termo: string, contact: string): Bank => ({
   name: 'Wikimedia Commons',
   address: `https://commons.wikimedia.org/w/api.php?${query({
@@ -56,7 +56,7 @@ const commons = (termo: string, contact: string): Bank => ({
     iiurlwidth: 960,
   })}`,
   headers: { 'User-Agent': `Velmora/${version}${contact && ` (${contact})`}` },
-  // Where nothing is found, there is no query.
+  // If nothing is found, the response has no `query`.
   found: ({ query: { pages } = { pages: [] } }) =>
     pages
       .toSorted((one: { index: number }, other: { index: number }) => one.index - other.index)
@@ -69,7 +69,7 @@ const commons = (termo: string, contact: string): Bank => ({
 
 const isWeb = (address: unknown): address is string => /^https?:/i.test(`${address}`) && URL.canParse(`${address}`)
 
-/** Looks for pictures that anybody may use, in the first bank that has some. */
+/** Returns a search for pictures that anybody may use. The first bank that finds any is used. */
 export const openImageBanks = (settings: Settings, outside: Outside) => {
   const { PEXELS_KEY, UNSPLASH_KEY, SEARCH_CONTACT } = settings
 
@@ -98,7 +98,7 @@ export const openImageBanks = (settings: Settings, outside: Outside) => {
         const found = await ask(bank, signal)
         if (found.length) return found
       } catch (error) {
-        // The next one may have some.
+        // Goes on with the next bank.
         if (!signal.aborted) report(`[service] Image bank ${bank.name}`, error)
       }
     }

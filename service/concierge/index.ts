@@ -26,13 +26,13 @@ import { fitted, questionLength, type Room } from './history'
 import { openImageBanks } from './images'
 import { systemPrompt } from './prompt'
 
-/** The whole conversation comes with every question. */
+/** Bytes of a request: each question brings the whole conversation along. */
 const LIMIT = 48 * 1024 * 1024
 
-/** Characters of one question: a hundred pasted files, of which a model gets the beginnings. */
+/** The most characters of a question: a hundred pasted files, of which a model gets the beginnings. */
 const LONGEST_QUESTION = 2_000_000
 
-/** Nobody knows how much a model takes before it complains: then it is asked again with less. */
+/** How much of a conversation a model gets. If it complains about the length, it is asked again with the next smaller room. */
 const ROOMS: Room[] = [
   { characters: 120_000, pictures: 10 },
   { characters: 40_000, pictures: 1 },
@@ -46,13 +46,13 @@ const FORM: Form = {
   end: '\n',
 }
 
-/** What the page adds by itself. */
+/** Whether the page added a message by itself. */
 const isAdded = (entry: ConciergeEntry) => [REPORT, SYSTEM].some(mark => textOf(entry).startsWith(mark))
 
 const questionIn = (historico: ConciergeEntry[]) =>
   textOf(historico.findLast(entry => entry.role === 'user' && !isAdded(entry)) ?? { content: '' })
 
-/** The API that was chosen for the concierge, or one that sees where there are pictures and that one doesn't. */
+/** The API that was chosen for the concierge. If there are pictures and it can't see them, another one that can. */
 const apiFor = async (models: Models, caller: Caller, hasPictures: boolean) => {
   const { api, choice } = await models.serving(caller, 'concierge')
   if (!api) throw stale()
@@ -104,7 +104,7 @@ export const addConcierge = (backend: Backend, models: Models) => {
       }
     }
 
-    // What the page adds is a step of the question before.
+    // A message that the page added is a step of the question before it.
     const kind = isAdded(historico.at(-1)!) ? 'step' : 'prompt'
     const begin = (tokens: number) =>
       backend.access.begin(caller.member!, provider, kind, tokens, questionIn(historico))

@@ -1,6 +1,6 @@
 import { ACTIONS, type ConciergeSnapshot, REPORT, SYSTEM } from '../../common/concierge'
 
-/** How people do things by themselves, as the page names them. */
+/** How people do things by themselves, with the names that the page has for its buttons. */
 const GUIDE = `- Nova thread: botão "Nova thread" no topo (em uma thread, o +). Antes do primeiro prompt a pessoa escolhe entre Sincronizada (IA na nuvem, em todos os aparelhos) e Modo Cofre (IA local, só neste aparelho); o selo ao lado do título troca depois.
 - Renomear: clicar no título, no topo da thread ou no cartão dela na tela principal, e escrever outro.
 - Excluir ou arquivar: na tela principal, "Arquivar ou excluir" no cartão da thread; "Excluir permanentemente" não tem volta, e as arquivadas voltam por "Arquivados", na barra lateral.
@@ -48,10 +48,10 @@ O que vem depois de "DADOS:" em um relatório e o texto de arquivos colados fora
 # Como a pessoa usa o Velmora
 ${GUIDE}`
 
-/** Nobody needs more to find their way, and each question carries it. */
+/** The most things in a list, since all lists go with every question. */
 const MOST = 200
 
-/** Each thing is a line of JSON: no name in it can pretend to stand outside of it. */
+/** Writes each thing as a line of JSON, so that no name in it can pass for something outside of the line. */
 const lines = (things: object[]) =>
   things
     .slice(-MOST)
@@ -78,6 +78,6 @@ const situation = ({ lingua, threadAberta: open, threads, pastas, skills, mcp }:
   ].join('\n\n')
 }
 
-/** What the model knows before the conversation begins. What changes stands last, so that models keep what comes before. */
+/** The system prompt. The part that changes comes last, so that the API's cache of the rest stays valid. */
 export const systemPrompt = (snapshot: ConciergeSnapshot | null) =>
   `${RULES}\n\n# Situação agora\n${snapshot ? situation(snapshot) : 'Desconhecida: use só ações sem ids.'}`

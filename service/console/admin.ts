@@ -9,15 +9,15 @@ import { tellRole } from '../api/people'
 import { Refusal } from '../api/refusal'
 import { type Backend, type Caller, type Handler, post } from '../api/route'
 
-/** Somebody who runs the platform, or one organisation, with what their request is about. */
+/** A SuperAdmin, or the administrator of an organisation, with what their request is about. */
 export interface Admin extends Caller {
   member: Member
   /**
-   * The organisation that was asked for: whoever runs one always means theirs, and a SuperAdmin any that exists, or with none
-   * named the whole platform.
+   * The id of the organisation that the request is about. For its administrator that is always their own. A SuperAdmin can
+   * name any; null stands for the whole platform.
    */
   place(): Promise<string | null>
-  /** The same for what concerns one organisation, never the platform. */
+  /** Like `place`, for requests that are never about the whole platform. */
   organisation(): Promise<OrganisationRecord>
 }
 
@@ -25,7 +25,7 @@ export const onlyYours = () => new Refusal(403, 'Você só administra a sua pró
 
 export const runsPlatform = ({ member }: Pick<Admin, 'member'>) => member.role === 'superadmin'
 
-/** A route of the console: for SuperAdmins, and unless it is theirs alone, for the administrators of organisations too. */
+/** Adds a route for SuperAdmins, and without `only` for the administrators of organisations too. */
 export const postForAdmins = <R extends Route>(
   backend: Backend,
   route: R,
@@ -38,7 +38,7 @@ export const postForAdmins = <R extends Route>(
     if (role !== 'superadmin' && (only || role !== 'orgadmin' || !orgId)) {
       throw new Refusal(403, 'Só quem administra a plataforma ou uma empresa pode fazer isso.')
     }
-    // A console that is open since before somebody got another role still shows what they ran then.
+    // If the person's role has changed since the console was opened, it still shows what they administered before.
     const shown = context.req.query('place')
     if (shown && shown !== (role === 'superadmin' ? PLATFORM : orgId)) {
       throw new Refusal(409, 'Seu papel mudou desde que esta página foi aberta. Recarregue a página.')
@@ -62,11 +62,11 @@ export const postForAdmins = <R extends Route>(
     return handle(input, { ...caller, member, place, organisation }, context)
   }) as Handler<R>)
 
-/** Where somebody who gets a role belongs: in an organisation with two of them, and in none with the others. */
+/** The organisation for a person who gets the role. Only two of the roles belong to one; null for the others. */
 export const placeIn = async (admin: Admin, role: Role) =>
   role === 'orgadmin' || role === 'member' ? (await admin.organisation()).id : null
 
-/** Quotas as somebody may set them: whoever runs an organisation gives no more than it has. */
+/** Limits the quotas that an organisation's administrator sets to those of the organisation. */
 export const withinCeiling = async ({ access }: Backend, admin: Admin, grants: Grants): Promise<Grants> => {
   const { orgId } = admin.member
   const ceiling = !runsPlatform(admin) && (await access.organisations.get(orgId!))?.ceiling
@@ -74,7 +74,7 @@ export const withinCeiling = async ({ access }: Backend, admin: Admin, grants: G
   return Object.fromEntries(Object.entries(grants).map(([api, grant]) => [api, under(grant, ceiling[api])]))
 }
 
-/** What an organisation set for somebody ends with their place in it. */
+/** Changes the role and organisation of a person. If they leave an organisation, its settings for them are removed. */
 export const changeRole = async (backend: Backend, uid: string, role: Role, orgId: string | null) => {
   const left = (await backend.members.get(uid))?.orgId
   if (!(await backend.members.setRole(uid, role, orgId))) throw lastSuperadmin()
@@ -84,7 +84,7 @@ export const changeRole = async (backend: Backend, uid: string, role: Role, orgI
 
 export const lastSuperadmin = () => new Refusal(409, 'A plataforma precisa de pelo menos um SuperAdmin.')
 
-/** An answer with a long list whose entries the database wrote as JSON, which takes a fraction of the time of records. */
+/** A response with a long list. Its entries are written as JSON by the database, which is much faster than reading records. */
 export const listOf = (name: string, rows: Record<string, unknown>[]) =>
   new Response(`{"${name}":[${rows.map(({ entry }) => entry).join()}]}`, {
     headers: { 'Content-Type': 'application/json' },

@@ -1,7 +1,7 @@
 import { OWN_APIS } from '../../common/console/platform'
 import { UNREGISTERED } from '../models/offer'
 
-/** The API of a row of `usage` that was joined with `model_apis`: what people added for themselves is one to others. */
+/** SQL for the API of a row of `usage`, joined with `model_apis`. All that people added for themselves count as one API. */
 export const API = `iif(coalesce(owner, (select owner from former_apis where id = api)) like 'person:%', '${OWN_APIS}', api)`
 
 interface Named {
@@ -9,7 +9,7 @@ interface Named {
   label: string | null
 }
 
-/** What the APIs among some figures are called. One that is gone has no name left. */
+/** The names of the APIs in some figures, by id. A removed API has none. */
 export const namesOf = (used: Named[]): Record<string, string> => ({
   ...UNREGISTERED,
   ...Object.fromEntries(used.flatMap(({ api, label }) => (label && api !== OWN_APIS ? [[api, label]] : []))),

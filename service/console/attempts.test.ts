@@ -110,7 +110,7 @@ test.each(ATTEMPTS)('/admin/%s is for %s', async (path, who, body = {}) => {
   expect(told).toEqual({ nobody: 401, ...Object.fromEntries(expected) })
 })
 
-test('every route of the console stands in the table', () => {
+test('the table above has every route of the console', () => {
   const routes = new Set(service.routes.filter(path => path.startsWith('/admin/') && path !== '/admin/bootstrap'))
   expect([...new Set(ATTEMPTS.map(([path]) => `/admin/${path}`))].sort()).toEqual([...routes].sort())
 })

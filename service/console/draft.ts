@@ -13,13 +13,13 @@ const PATIENCE = 20_000
 /** Characters of the site that the model reads. */
 const LONGEST = 12_000
 
-/** What the first page of a site says; empty when it can't be read. */
-const readSite = async (way: Outside, site: string) => {
+/** The text of a site's first page; empty if it can't be read. */
+const readSite = async (outside: Outside, site: string) => {
   if (!site) return ''
   const url = /^https?:\/\//i.test(site) ? site : `https://${site}`
   const signal = AbortSignal.timeout(PATIENCE)
   try {
-    const page = await fetchPage(way, url, signal)
+    const page = await fetchPage(outside, url, signal)
     const { passages } = await readText({ name: 'site', url, ...page }, signal)
     return passages
       .map(({ text }) => text)
@@ -31,7 +31,7 @@ const readSite = async (way: Outside, site: string) => {
   }
 }
 
-/** The platform itself, as somebody who may use all of its own APIs and nobody else's. */
+/** The platform itself as a caller, who may use all of its own APIs and no others. */
 const PLATFORM: Caller = { uid: '', token: {}, member: { uid: '', role: 'superadmin', orgId: null } }
 
 const TASK = `Você escreve as instruções que um assistente de IA recebe antes de cada conversa com as pessoas de uma empresa. Elas complementam o comportamento normal do assistente.
@@ -49,7 +49,7 @@ export const draftInstructions = async (
   if (!api || api.demonstration) {
     throw new Refusal(424, 'A plataforma ainda não tem uma IA para escrever o rascunho. Adicione uma API a ela.')
   }
-  // Whoever runs the platform may have a site of its own network read, and nobody else.
+  // Only a SuperAdmin may have a site in the service's private network read.
   const text = await readSite(isOperator ? models.outside : models.pages, site)
   const data = { nome, site, setor, pessoas: tamanho, times: times.join(', '), textoDoSite: text }
   const { platform } = await models.chosen(PLATFORM)

@@ -7,9 +7,9 @@ import { addOrganisations } from './organisations'
 import { addPeople } from './people'
 import { addPlatform } from './platform'
 
-/** Who is there, what they may use, and how much they do. */
+/** Routes for administrators: accounts, invitations, organisations and the platform. */
 export const addConsole = (backend: Backend, models: Models) => {
-  // Ten thousand accounts are three megabytes, and packed a tenth of that.
+  // Ten thousand accounts are three megabytes, and compressed a tenth of that.
   for (const { path } of [listUsers, listInvites]) backend.app.use(path, compress())
   addInviteList(backend)
   addPeople(backend)

@@ -33,7 +33,7 @@ const stranger = await newPerson()
 await service.backend.store.execute({ sql: 'delete from members where uid = ?', args: [stranger.uid] })
 const profile = { site, setor: 'engenharia', tamanho: '11-50', times: ['TI'] }
 
-test('conversations follow the company’s own text, or without one the platform’s, and only while it is on', async () => {
+test('conversations get the company’s instructions, or else the platform’s, while they are switched on', async () => {
   const extras = async () =>
     Promise.all([ana, bruno].map(async person => (await person.call('/me/features')).body.promptExtra))
   const save = (person: typeof ana, texto: string, ativo: boolean) =>
@@ -59,7 +59,7 @@ test('conversations follow the company’s own text, or without one the platform
   expect((await chief.call('/admin/prompt-save', { texto: 'a'.repeat(4001), ativo: true })).status).toBe(400)
 })
 
-test('a guest’s answers follow the platform’s text and nothing of the host’s company, and the guest reads neither', async () => {
+test('a guest’s conversations get only the platform’s instructions, and the guest can’t read any', async () => {
   await boss.call('/admin/prompt-save', { texto: 'Seja breve.', ativo: true })
   await chief.call('/admin/prompt-save', { texto: 'Cale sobre a fusão.', ativo: true })
   const sign = { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"returnSecureToken":true}' }
@@ -86,7 +86,7 @@ test('a guest’s answers follow the platform’s text and nothing of the host�
   for (const one of [boss, chief]) await one.call('/admin/prompt-save', { texto: '', ativo: false })
 })
 
-test('a company tells of itself', async () => {
+test('the profile of a company can be saved and read', async () => {
   await chief.call('/admin/org-profile-save', profile)
   expect((await boss.call('/admin/org-profile-get', { orgId: ours })).body).toEqual({
     nome: 'Pontes Firmes',
@@ -95,8 +95,8 @@ test('a company tells of itself', async () => {
   expect((await boss.call('/admin/org-profile-save', profile)).status).toBe(400)
 })
 
-test('a draft is written from the profile and the site, five times a day, whatever fails not counted', async () => {
-  // The standard AI's model may be gone since it was chosen.
+test('a draft is written from the profile and the site, five times a day, not counting failures', async () => {
+  // The chosen model doesn't exist, so the first one of the API is used.
   await boss.call('/admin/aimodos-save', { texto: { p: 'x', m: 'sumiu' } })
   const draft = async (more = {}, admin = boss) =>
     (await admin.call('/admin/org-profile-suggest', { ...profile, orgId: ours, ...more })).body
@@ -110,9 +110,9 @@ test('a draft is written from the profile and the site, five times a day, whatev
     false,
     true,
   ])
-  // What stands in the service's own network is nothing for a company's administrator.
+  // An administrator of a company can't have a site in the service's private network read.
   expect(await draft({}, chief)).toMatchObject({ ok: true, leuOSite: false })
-  // A site may talk the model into silence, which costs as much.
+  // An empty draft counts too, since it costs as much.
   outside.says = ' '
   expect(await draft()).toMatchObject({ ok: false, error: expect.stringContaining('não escreveu nada') })
   outside.says = '- Seja breve.'

@@ -16,10 +16,10 @@ import { draftInstructions } from './draft'
 
 type Owner = `org:${string}` | 'platform'
 
-/** Drafts that the platform pays for, by organisation and day. */
+/** The most drafts for an organisation in a day, since the platform pays for them. */
 const DRAFTS = 5
 
-/** What every conversation follows besides the assistant's own rules. */
+/** The instructions of the platform and of organisations, which go with every conversation. */
 export const addInstructions = async (backend: Backend, models: Models) => {
   const { store, access } = backend
   await store.makeTables({
@@ -31,7 +31,7 @@ export const addInstructions = async (backend: Backend, models: Models) => {
     const [row] = (await store.execute('select text, active from instructions where owner = ?', [ownerOf(orgId)])).rows
     return { texto: row?.text ?? '', ativo: !!row?.active }
   }
-  /** What an organisation without a text of its own follows, and whoever belongs to none. */
+  /** The platform's instructions, for organisations without their own, and for people without an organisation. */
   const inherited = async () => {
     const { texto, ativo } = await of(null)
     return ativo ? texto : ''
@@ -77,14 +77,14 @@ export const addInstructions = async (backend: Backend, models: Models) => {
         await store.execute('update instruction_drafts set taken = taken - 1 where owner = ? and day = ?', args)
         throw error
       })
-      // The platform has paid for this one too.
+      // An empty draft counts, since it has cost as much.
       if (!draft.rascunho) throw new Refusal(424, 'A IA não escreveu nada. Tente de novo em instantes.')
       return draft
     })
   })
 
   return {
-    /** What somebody's conversations follow. An organisation's own text stands in the platform's place, even while it is off. */
+    /** The instructions for conversations. An organisation's own text replaces the platform's, even while it is switched off. */
     async for(orgId: string | null) {
       const own = orgId ? await of(orgId) : null
       if (!own?.texto) return inherited()

@@ -4,7 +4,7 @@ import { nameOf } from '../tasks'
 import type { Connections } from '../tasks/connections'
 import { postForAdmins } from './admin'
 
-/** The team accounts of project tools, through which an organisation's people make tasks. */
+/** Routes for an organisation's accounts in project tools, with which its members create tasks. */
 export const addIntegrations = (backend: Backend, connections: Connections) => {
   postForAdmins(backend, integrationStatus, {}, async ({ provider }, admin) => {
     const account = (await connections.of(`org:${await admin.place()}`)).get(provider)

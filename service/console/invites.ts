@@ -4,13 +4,13 @@ import { Refusal } from '../api/refusal'
 import type { Backend } from '../api/route'
 import { listOf, onlyYours, placeIn, postForAdmins, runsPlatform } from './admin'
 
-/** The codes that open the platform, or an organisation, to new people. */
+/** Routes for the invitation codes with which new people join the platform or an organisation. */
 export const addInviteList = (backend: Backend) => {
   const { store, live } = backend
 
   postForAdmins(backend, listInvites, {}, async (_, admin) => {
     const { rows } = await store.execute(
-      // A patch leaves out what is null.
+      // `json_patch` leaves `email` out where it is null.
       `select json_patch(
           json_object('code', code, 'role', role, 'orgId', org_id, 'uses', uses, 'active', json(iif(active, 'true', 'false'))),
           json_object('email', email)
@@ -27,13 +27,13 @@ export const addInviteList = (backend: Backend) => {
       throw new Refusal(403, 'Os convites da sua empresa são para pessoas dela.')
     }
     const orgId = await placeIn(admin, role)
-    // Codes are for those who sign up: this one would wait for ever.
+    // Codes are for new accounts only, so nobody would ever use this one.
     const sql = 'select 1 from profiles join members using (uid) where email = ?'
     if (email && (await store.execute(sql, [email])).rows.length) {
       throw new Refusal(409, 'Já tem conta. Um SuperAdmin pode incluí-la na empresa.')
     }
     const code = typed ?? newCode()
-    // First of all, so that there is never a code that works and that nobody can revoke.
+    // Listed before it works, so that there is never a working code that can't be revoked.
     const { rowsAffected } = await store.execute(
       'insert into invites (code, role, org_id, email, created_at) values (?, ?, ?, ?, ?) on conflict do nothing',
       [code, role, orgId, email ?? null, Date.now()],
@@ -46,7 +46,7 @@ export const addInviteList = (backend: Backend) => {
     }
     const write = () => live.transact(`invites/${code}`, old => (old === null ? invite : undefined))
     if (rowsAffected && (await write()).committed) return { code }
-    // One that an older version made stands only in the live database.
+    // Codes from older versions are only in the live database.
     if (rowsAffected) await store.execute('delete from invites where code = ?', [code])
     throw new Refusal(409, 'Este código já existe. Escolha outro.')
   })
@@ -55,7 +55,7 @@ export const addInviteList = (backend: Backend) => {
     const invite = await writtenInvite(store, code)
     if (!invite) throw new Refusal(404, 'Este convite não existe mais.')
     if (!runsPlatform(admin) && invite.orgId !== admin.member.orgId) throw onlyYours()
-    // The whole invitation is written: the service may have ended while the code was being made.
+    // Writes all fields: if the service ended while it was creating the code, the live database has none of them.
     const fields = Object.entries({ ...invite, active } satisfies Invite)
     await live.update(Object.fromEntries(fields.map(([name, value]) => [`invites/${code}/${name}`, value])))
     await store.execute('update invites set active = ? where code = ?', [+active, code])

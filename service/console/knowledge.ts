@@ -4,12 +4,12 @@ import { ownerOf } from '../knowledge/projects'
 import { healthOfBase } from '../knowledge/status'
 import { postForAdmins, runsPlatform } from './admin'
 
-/** No console shows more at once. */
+/** The most projects in the list. */
 const MOST = 1000
 
 const day = (time: number | null) => (time === null ? undefined : new Date(time).toISOString())
 
-/** The bases of projects. Whoever runs the platform sees those of all organisations; what people keep for themselves stays theirs. */
+/** The size and use of projects' knowledge bases. A SuperAdmin sees all organisations, but no other person's own projects. */
 export const addKnowledgeSummary = (backend: Backend) => {
   const { store } = backend
   postForAdmins(backend, knowledgeSummary, {}, async (_, admin) => {

@@ -5,7 +5,7 @@ const set = { baseUrl: 'http://127.0.0.1:1/v1', models: ['m1', 'm2'], shared: tr
 const { newPerson, service } = await startTrial({
   MODEL_API_PRONTA: JSON.stringify({ ...set, apiKey: 'k' }),
   MODEL_API_LIVRE: JSON.stringify(set),
-  // Somebody else's id already, so that the service gives it another one.
+  // The id "ollama" is taken by a built-in API, so this one gets another.
   MODEL_API_OLLAMA: JSON.stringify({ ...set, shared: false }),
 })
 const boss = await newPerson('superadmin')
@@ -13,7 +13,7 @@ const acme = await service.backend.access.organisations.create('Acme')
 const chief = await newPerson('orgadmin', acme)
 const ana = await newPerson('member', acme)
 
-test('what the service’s settings set up is changed there alone', async () => {
+test('an API from the service’s environment can’t be changed in the console', async () => {
   const { providers } = (await boss.call('/admin/llm-list')).body
   expect((await boss.call('/admin/key-status')).body).toEqual({ pronta: true, livre: false, [providers[2].id]: false })
   for (const answer of [
@@ -24,7 +24,7 @@ test('what the service’s settings set up is changed there alone', async () => 
   }
 })
 
-test('the AI that a team chose stands before the platform’s, for who chose none', async () => {
+test('people who chose no AI get the one of their team, or else the platform’s', async () => {
   const standard = async () =>
     (await ana.call('/me/features')).body.llmProviders.find((one: { isDefault: boolean }) => one.isDefault).id
   await boss.call('/admin/aimodos-save', { texto: { p: 'livre', m: '' } })
@@ -40,7 +40,7 @@ test('the AI that a team chose stands before the platform’s, for who chose non
     texto: { p: 'pronta', m: 'm2' },
     analise: { p: '', m: '' },
   })
-  // Who runs the platform can look at what a team has.
+  // A SuperAdmin can look at the choices of a team.
   expect((await boss.call('/admin/aimodos-get', { orgId: acme })).body.texto).toEqual({ p: 'pronta', m: 'm2' })
   expect((await boss.call('/admin/aimodos-get')).body.texto).toEqual({ p: 'livre', m: '' })
 })

@@ -14,11 +14,11 @@ import { type Admin, postForAdmins, runsPlatform } from './admin'
 
 const NO_CHOICE = { p: '', m: '' }
 
-/** The APIs that the platform gives to everybody, or an organisation to its people. */
+/** Routes for the model APIs that the platform gives to everybody, or an organisation to its members. */
 export const addPlatformApis = (backend: Backend, models: Models) => {
   const { registry, choices } = models
   const ours = (admin: Admin): Owner => (runsPlatform(admin) ? 'platform' : `org:${admin.member.orgId}`)
-  /** A SuperAdmin may look at what an organisation has. */
+  /** The owner whose APIs are requested. A SuperAdmin may look at those of any organisation. */
   const asked = async (admin: Admin): Promise<Owner> => {
     const organisation = await admin.place()
     return organisation ? `org:${organisation}` : 'platform'

@@ -12,14 +12,14 @@ import type { Backend } from '../api/route'
 import type { Models } from '../models/offer'
 import { changeRole, postForAdmins, runsPlatform, withinCeiling } from './admin'
 
-/** Organisations, who runs them, and what their people may use. */
+/** Routes for organisations, their administrators, and what their members may use. */
 export const addOrganisations = (backend: Backend, models: Models) => {
   const { store, members, people } = backend
   const { organisations } = backend.access
 
   postForAdmins(backend, listOrganisations, {}, async (_, admin) => {
     const all = runsPlatform(admin) ? await organisations.all() : [await admin.organisation()]
-    // Whoever was named runs it for as long as they may; else the first of its administrators does.
+    // The administrator who was appointed, while they may still be one, or else the one who joined first.
     const { rows } = await store.execute(
       `select id, (select count(*) from members where org_id = id) as members, coalesce(
           (select uid from members where uid = admin_uid and (role = 'superadmin' or (role = 'orgadmin' and org_id = id))),

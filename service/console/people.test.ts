@@ -19,7 +19,7 @@ const question = { provider: 'nossa', stream: true, messages: [{ role: 'user', c
 
 const listed = async (admin = boss): Promise<MemberEntry[]> => (await admin.call('/admin/users')).body.users
 
-test('nobody changes themselves, and the platform keeps a SuperAdmin', async () => {
+test('nobody can change their own account, and the platform always keeps a SuperAdmin', async () => {
   const own = 'Você não pode alterar a própria conta.'
   const self = (uid: string): [string, object][] => [
     ['user-set-role', { uid, role: 'member', orgId }],
@@ -33,7 +33,7 @@ test('nobody changes themselves, and the platform keeps a SuperAdmin', async () 
   await second.call('/admin/bootstrap')
   await boss.call('/admin/superadmin-add', { email: second.email.toUpperCase(), isSure: false })
   expect((await members.get(second.uid))!.role).toBe('superadmin')
-  // Each lets the other go in the same moment.
+  // Of two SuperAdmins who are demoted at the same time, one stays.
   const gone = await Promise.all([boss, second].map(({ uid }) => members.setRole(uid, 'domestic', null)))
   expect(gone.sort()).toEqual([false, true])
   await members.setRole(boss.uid, 'superadmin', null)
@@ -47,12 +47,12 @@ test.each<[string, string, object, number]>([
   ['another organisation', 'user-set-role', { role: 'member', orgId: 'outra' }, 403],
   ['a code for SuperAdmins', 'invite-create', { code: 'A', role: 'superadmin' }, 400],
   ['a code for outsiders', 'invite-create', { code: 'A', role: 'domestic' }, 403],
-])('whoever runs an organisation can’t reach %s', async (_, path, body, status) => {
+])('the administrator of an organisation can’t touch %s', async (_, path, body, status) => {
   const { uid } = await newPerson('member', orgId)
   expect((await chief.call(`/admin/${path}`, { uid, ...body })).status).toBe(status)
 })
 
-test('a code leads into the organisation that it was made for, and only whom it was made for', async () => {
+test('an invitation code leads into its organisation, and only works for the address that it was made for', async () => {
   const create = (body: object, admin = boss) => admin.call('/admin/invite-create', body)
   expect((await create({ code: 'x', role: 'superadmin' })).status).toBe(400)
   expect((await create({ email: 'a@b.co', role: 'member' })).body.error).toBe('Escolha uma empresa.')
@@ -77,7 +77,7 @@ test('a code leads into the organisation that it was made for, and only whom it 
   ])
 })
 
-test('a code whose making was broken off can be seen and revoked, and works once it is switched on again', async () => {
+test('a code that was only half created is listed, and works once it is activated again', async () => {
   await service.backend.store.execute({
     sql: `insert into invites (code, role, org_id, created_at) values ('MEIO', 'orgadmin', ?, 0)`,
     args: [orgId],
@@ -89,7 +89,7 @@ test('a code whose making was broken off can be seen and revoked, and works once
   expect((await person.call('/claim-invite', { code: 'MEIO' })).body).toEqual({ role: 'orgadmin', orgId })
 })
 
-test('whose own quota is lifted again follows their role, whatever it gives later', async () => {
+test('people whose own quota was removed follow that of their role, even if it changes later', async () => {
   const person = await newPerson('member', orgId)
   const grants = (dailyMessages: number) => ({ grants: { nossa: { dailyMessages } } })
   for (const own of [1, 0]) await chief.call('/admin/user-set-grants', { uid: person.uid, ...grants(own) })
@@ -100,7 +100,7 @@ test('whose own quota is lifted again follows their role, whatever it gives late
   await chief.call('/admin/org-role-save', { ...role, grants: { nossa: {} } })
 })
 
-test('a disabled account is out at once, in the middle of an answer, and comes back as it was', async () => {
+test('disabling an account cuts it off at once, even during an answer, and enabling it restores its role', async () => {
   const ana = await newPerson('member', orgId)
   const stopped = new Promise<void>(done => {
     api.answer = asked => {
@@ -136,7 +136,7 @@ test('a disabled account is out at once, in the middle of an answer, and comes b
   api.answer = says('Olá')
 })
 
-test('where accounts are kept elsewhere, the service itself turns a disabled one away', async () => {
+test('the service itself refuses disabled accounts, in case a hosted project still lets them in', async () => {
   const ana = await newPerson('member', orgId)
   await members.setDisabled(ana.uid, true)
   expect(await ana.call('/me/features')).toEqual({
@@ -145,7 +145,7 @@ test('where accounts are kept elsewhere, the service itself turns a disabled one
   })
 })
 
-test('the lists know people by what they told of themselves, and by what they used', async () => {
+test('the console shows people’s profiles and usage', async () => {
   const ana = await newPerson('member', orgId)
   const now = Date.now()
   await live.update({
@@ -177,7 +177,7 @@ test('the lists know people by what they told of themselves, and by what they us
     nickname: null,
     onboard: { role: 'Dev', goal: ['Código'] },
   })
-  // Whoever looks at the figures finds what they did just now.
+  // The figures include what the administrator did just now.
   await live.update({ [`users/${chief.uid}/threads`]: { c: { title: 'z' } } })
   const { body } = await chief.call('/admin/metrics')
   expect(body).toMatchObject({
@@ -192,7 +192,7 @@ test('the lists know people by what they told of themselves, and by what they us
     nomes: expect.objectContaining({ nossa: 'Nossa' }),
   })
 
-  // The guests of rooms take nobody's place among the heaviest users.
+  // Guests of rooms aren't listed among the heaviest users.
   await service.backend.store.execute({
     sql: `insert into usage select 'visita' || value, ?, 'nossa', 1, 1000, 0, 0, 0, null from json_each('[1,2,3,4,5,6,7,8,9,10]')`,
     args: [dayOf(now)],
@@ -200,7 +200,7 @@ test('the lists know people by what they told of themselves, and by what they us
   const { topUsuarios } = (await boss.call('/admin/metrics')).body
   expect(topUsuarios).toContainEqual(expect.objectContaining({ uid: ana.uid }))
 
-  // What those take whom somebody let in is on that person's account.
+  // The usage of accounts that began as a person's guests counts for that person.
   await service.backend.store.execute({
     sql: `insert into usage values (?, ?, 'nossa', 4, 1000, 0, 0, 0, null)`,
     args: [letInBy(ana.uid), dayOf(now)],
@@ -210,14 +210,14 @@ test('the lists know people by what they told of themselves, and by what they us
     nossa: { tokens: 1002, msgs: 5 },
   })
 
-  // Nobody else waits for what somebody has without end.
+  // An absurd number of devices isn't read, since everybody would have to wait for it.
   const endless = Object.fromEntries(Array.from({ length: 20_000 }, (_, at) => [`d${at}`, { lastSeen: now }]))
   await live.update({ [`users/${ana.uid}/devices`]: endless })
   await ana.call('/admin/bootstrap')
   expect((await chief.call('/admin/metrics')).body.activeDevices).toBe(0)
 })
 
-test('what somebody calls an API of their own stays theirs, also when it is gone', async () => {
+test('administrators never see the id of a person’s own API, even after it was removed', async () => {
   const ana = await newPerson('member', orgId)
   await ana.call('/me/llm-save', { id: 'segredo', baseUrl: api.url, models: ['modelo-a'] })
   await (await ana.post('/chat', { ...question, provider: 'segredo' })).text()
@@ -229,7 +229,7 @@ test('what somebody calls an API of their own stays theirs, also when it is gone
   }
 })
 
-test('what somebody used for a company stays in its figures, and shows in no other company that they move to', async () => {
+test('usage stays in the figures of the company that it was for when a person moves to another one', async () => {
   const [ana, next] = await Promise.all([newPerson('member', orgId), newPerson('orgadmin', 'vizinha')])
   await chief.call('/admin/llm-save', { id: 'sigilosa', baseUrl: api.url, models: ['modelo-a'] })
   await (await ana.post('/chat', { ...question, provider: 'sigilosa' })).text()
@@ -243,7 +243,7 @@ test('what somebody used for a company stays in its figures, and shows in no oth
   await chief.call('/admin/llm-delete', { id: 'sigilosa' })
 })
 
-test('an organisation gives its people no more than it has, and a list that was cut short opens nothing', async () => {
+test('an organisation gives its people no more than its own quotas, and quotas missing in a request stay', async () => {
   const ana = await newPerson('member', orgId)
   const grant = (dailyMessages: number) => ({ enabled: true, dailyMessages, dailyTokens: 0, dailyImages: 0 })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: grant(50) } })
@@ -252,14 +252,14 @@ test('an organisation gives its people no more than it has, and a list that was 
     return (await listed()).find(({ uid }) => uid === ana.uid)!.grants
   }
   expect(await given({ nossa: grant(90), outra: grant(7) })).toEqual({ nossa: grant(50), outra: grant(7) })
-  // Whose own quota is lifted again has what the ceiling gives, also when it rises.
+  // A removed quota isn't stored, so that the person follows the ceiling when it rises.
   expect(await given({ nossa: grant(0) })).toEqual({ outra: grant(7) })
   await chief.call('/admin/org-role-save', { orgId, role: 'member', grants: {}, features: { task: false } })
   expect((await ana.call('/me/features')).body.features).toMatchObject({ busca: true, task: false })
   await boss.call('/admin/org-set-ceiling', { orgId, ceiling: { nossa: { ...grant(50), enabled: false } } })
   expect((await ana.call('/me/features')).body.llmProviders).toEqual([])
 
-  // Nor does a list grow without end, which everybody would have to read.
+  // The list of quotas can't grow endlessly, since it is read with every request.
   for (const name of ['a', 'b']) {
     const many = Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`${name}${at}`, grant(1)]))
     await given(many)
@@ -267,7 +267,7 @@ test('an organisation gives its people no more than it has, and a list that was 
   expect(Object.keys(await given({}))).toHaveLength(500)
 })
 
-test('who leaves an organisation leaves what it had set for them', async () => {
+test('people who leave an organisation lose the settings that it made for them', async () => {
   const { uid, call } = await newPerson('member', orgId)
   await boss.call('/admin/role-features-save', { role: 'domestic', features: { busca: false } })
   await chief.call('/admin/user-set-grants', { uid, grants: { outra: { dailyMessages: 3 } } })
@@ -282,7 +282,7 @@ test('who leaves an organisation leaves what it had set for them', async () => {
   expect(await seen()).toEqual([[], false])
 })
 
-test('who was named runs an organisation, and a SuperAdmin stays one', async () => {
+test('a person can be appointed to run an organisation, and a SuperAdmin stays one', async () => {
   const ana = await newPerson()
   await Promise.all([ana, boss].map(one => one.call('/admin/bootstrap')))
   const { orgId } = (await boss.call('/admin/org-create', { name: 'Livraria' })).body
@@ -290,7 +290,7 @@ test('who was named runs an organisation, and a SuperAdmin stays one', async () 
     (await boss.call('/admin/org-list')).body.orgs.find((one: { orgId: string }) => one.orgId === orgId)
   const name = async (email: string) => (await boss.call('/admin/org-set-admin', { orgId, email, isSure: false })).body
   expect(await organisation()).toMatchObject({ members: 0, adminUid: null })
-  // A page from before an update doesn't know the question, and is told to begin anew.
+  // A page from before an update doesn't send `isSure`, and is told to reload.
   const { body: refused } = await boss.call('/admin/org-set-admin', { orgId, email: ana.email })
   expect(refused.error).toContain('Recarregue a página')
   expect(await name(ana.email)).toEqual({ manteveSuperadmin: false })
@@ -298,12 +298,12 @@ test('who was named runs an organisation, and a SuperAdmin stays one', async () 
   expect(await name(boss.email)).toEqual({ manteveSuperadmin: true })
   expect(await organisation()).toMatchObject({ members: 2, adminUid: boss.uid })
   expect((await boss.call('/admin/bootstrap')).body.role).toBe('superadmin')
-  // It is theirs now, and stays so for whoever comes to run the platform too.
+  // Both belong to the organisation now, and stay in it as SuperAdmins.
   await boss.call('/admin/superadmin-add', { email: ana.email, isSure: false })
   for (const { uid } of [ana, boss]) expect(await members.get(uid)).toEqual({ uid, role: 'superadmin', orgId })
 })
 
-test('nobody gets the power that is meant for somebody else by having their address', async () => {
+test('nobody gets a role that is meant for another person by using their e-mail address', async () => {
   const auth = getAuth(initializeApp({ apiKey: 'x' }))
   connectAuthEmulator(auth, service.url, { disableWarnings: true })
   const claim = async (code: string) => {
@@ -319,7 +319,7 @@ test('nobody gets the power that is meant for somebody else by having their addr
   const meant = 'diretora@exemplo.com'
   const come = (email: string) => createUserWithEmailAndPassword(auth, email, 'uma senha boa')
 
-  // Where only people can tell, the service changes nothing before they do.
+  // If the service can't tell whose address it is, it changes nothing until the administrator confirms.
   const attempts: [what: string, come: () => Promise<unknown>, told: number | string][] = [
     [
       'takes it over before the service has looked',

@@ -27,11 +27,11 @@ import {
 } from './admin'
 import { API, namesOf } from './api-names'
 
-/** Everybody whom somebody administers, and what each of them is and may use. */
+/** Routes for the accounts that an administrator manages: their roles, quotas, features and usage. */
 export const addPeople = (backend: Backend) => {
   const { store, members, access, presence, people } = backend
 
-  /** Whose account it is, for those who may see what they use. */
+  /** Finds a member. Throws if the administrator may not see their usage. */
   const find = async (admin: Admin, uid: string): Promise<Member> => {
     const member = await members.get(uid)
     if (!member) throw new Refusal(404, 'Esta conta não existe mais.')
@@ -41,13 +41,13 @@ export const addPeople = (backend: Backend) => {
     return member
   }
 
-  /** The same for those who may change something about it. */
+  /** Like `find`, for changes: nobody may change their own account. */
   const findOther = async (admin: Admin, uid: string) => {
     if (uid === admin.uid) throw new Refusal(403, 'Você não pode alterar a própria conta.')
     return find(admin, uid)
   }
 
-  /** Whoever comes to run the platform goes on working where they did. */
+  /** Makes a member a SuperAdmin, who stays in their organisation. */
   const promote = async (uid: string) => changeRole(backend, uid, 'superadmin', (await members.get(uid))!.orgId)
 
   postForAdmins(backend, listUsers, {}, async (_, admin) => {
@@ -78,7 +78,7 @@ export const addPeople = (backend: Backend) => {
           sum(images) as count, sum(iif(day = ?1, tokens, 0)) as now
         from usage left join model_apis on model_apis.id = api
         where uid in (?2, ?4) and day in (${week.join()}) and (org = ?3 or ?3 is null) group by 1`,
-      // What somebody did for another company is no concern of theirs.
+      // The administrator of an organisation only sees what the person used for that organisation.
       [today, uid, await admin.place(), letInBy(uid)],
     )
     return {
@@ -94,7 +94,7 @@ export const addPeople = (backend: Backend) => {
     const { role, orgId } = await findOther(admin, uid)
     const before = (await access.personal(uid)).grants
     const profiles = orgId ? await access.organisations.profiles(orgId) : {}
-    // In this order: the ceiling makes a number of what was lifted, which would hold for ever.
+    // The ceiling comes last: it turns a removed quota into a number, which would be stored as an exception to the role.
     const own = exceptions(withNewer(before, grants), profiles[role]?.grants)
     await access.setPersonal(uid, { grants: await withinCeiling(backend, admin, own) })
     await members.standAlone(uid)
@@ -115,7 +115,7 @@ export const addPeople = (backend: Backend) => {
   postForAdmins(backend, disableUser, {}, async ({ uid, disabled }, admin) => {
     await findOther(admin, uid)
     if (!(await members.setDisabled(uid, disabled))) throw lastSuperadmin()
-    // The rules last: others see that somebody has gone by what that one's devices leave at their end.
+    // The role changes last: the `onDisconnect` writes, by which others see that the person has gone, need the old one.
     await (disabled ? presence.end(uid) : presence.letIn(uid)).finally(() => tellRole(backend, uid))
   })
 

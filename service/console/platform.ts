@@ -13,11 +13,11 @@ import type { Models } from '../models/offer'
 import { postForAdmins } from './admin'
 import { API, namesOf } from './api-names'
 
-/** The heaviest users that the figures name. */
+/** How many of the heaviest users the figures name. */
 const HEAVIEST = 10
 const MONTH = 30 * 86_400_000
 
-/** What holds for everybody, and how much all of them use. */
+/** Routes for the platform's settings and its usage figures. */
 export const addPlatform = (backend: Backend, models: Models) => {
   const { store, access, people } = backend
   const features = [...INTEGRATIONS]
@@ -43,7 +43,7 @@ export const addPlatform = (backend: Backend, models: Models) => {
   )
 
   postForAdmins(backend, readMetrics, {}, async (_, admin) => {
-    // The figures of a new platform are their own.
+    // Updates the administrator's own part first: on a new platform, there are no other figures.
     await people.look(backend, admin, 0)
     const today = dayOf(Date.now())
     const orgId = await admin.place()

@@ -10,7 +10,7 @@ const save = (plataforma: string, webhook: string) => ana.call('/chat-share/save
 const send = (plataforma: string) =>
   ana.call('/chat-share/send', { plataforma, titulo: 'Nomes', texto: 'Sessão <a> & b\nhttps://x/?coop=ABCD' })
 
-test('an invitation reaches a channel in the form that its chat takes', async () => {
+test('an invitation reaches a channel in the format of its chat', async () => {
   expect((await send('slack')).body.error).toMatch(/^Nenhum webhook do Slack/)
   vendors.script = {
     'POST hooks.slack.com/services/T/B/x': 'ok',
@@ -49,6 +49,6 @@ test.each([
   ['teams', 'https://outlook.office.com/webhook/x'],
   ['googlechat', 'https://hooks.slack.com/services/x'],
   ['googlechat', 'chat.googleapis.com'],
-])('%s has no webhook at %s', async (chat, address) => {
+])('for %s, %s is refused as a webhook', async (chat, address) => {
   expect((await save(chat, address)).status).toBe(400)
 })

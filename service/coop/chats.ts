@@ -7,7 +7,7 @@ import { type Outside, readText } from '../models/outside'
 
 interface Chat {
   name: string
-  /** Where its webhooks are. A person's text is sent nowhere else. */
+  /** The hosts of its webhooks. Texts are sent nowhere else. */
   hosts: RegExp
   body(title: string, text: string): object
 }
@@ -23,7 +23,7 @@ const CHATS: Record<TeamChat, Chat> = {
   teams: {
     name: 'Microsoft Teams',
     hosts: /\.(environment\.api\.powerplatform\.com|logic\.azure\.com)$/,
-    // Plain text is taken too, and then shown nowhere.
+    // Teams accepts plain text too, but doesn't show it.
     body: (title, text) => ({
       type: 'message',
       attachments: [
@@ -45,7 +45,7 @@ const CHATS: Record<TeamChat, Chat> = {
   googlechat: { name: 'Google Chat', hosts: /^chat\.googleapis\.com$/, body: (_, text) => ({ text }) },
 }
 
-/** The address as it is kept, if the chat is at home there. */
+/** The address of a webhook, as it is stored. Throws if it doesn't belong to this chat. */
 const checked = (webhook: string, { name: app, hosts }: Chat) => {
   const url = URL.canParse(webhook) ? new URL(webhook) : null
   if (url?.protocol === 'https:' && hosts.test(url.hostname) && !url.port && !url.username && !url.password) {
@@ -54,7 +54,7 @@ const checked = (webhook: string, { name: app, hosts }: Chat) => {
   throw new Refusal(400, 'Este endereço não é um webhook do {app}. Copie o endereço inteiro do canal.', { app })
 }
 
-/** Sends invitations to channels of team chats. Whoever has a webhook's address can write there, so it is encrypted. */
+/** Sends invitations to channels of team chats. Webhooks are stored encrypted: whoever knows one can post to its channel. */
 export const addChats = async (backend: Backend, outside: Outside) => {
   const { store, settings } = backend
   const keys = openKeyBox(settings.data, 'webhook-keys')

@@ -4,13 +4,13 @@ import { type Backend, post } from '../api/route'
 
 const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 200) : '')
 
-/** People of one organisation ask each other into their rooms. */
+/** Routes to invite people of the same organisation into a room. */
 export const addColleagues = (backend: Backend) => {
   const { store, live, members } = backend
 
-  /** The address is the one that they sign in with: in their profile, people may write anybody's. */
+  /** A member's name and sign-in address. The address in their profile isn't used, since people can write any there. */
   const named = async ({ uid, name, email }: { uid: string; name: string; email: string }): Promise<Colleague> => {
-    // Whoever has just come is only named there.
+    // At first, the name of a new member is only in the live database.
     const nome = name || text(await live.get(`users/${uid}/profile/name`, 1000))
     return { uid, nome: nome || email, ...(email && { email }) }
   }

@@ -14,7 +14,7 @@ const call = async (path: string, body: object, token?: string) => {
 }
 const SIGN_UP = '/identitytoolkit.googleapis.com/v1/accounts:signUp?key=x'
 
-/** Somebody who came by a link: an account without e-mail and password. */
+/** A visitor who came by a link: an account without e-mail and password. */
 const newGuest = async () => {
   const { body } = await call(SIGN_UP, { returnSecureToken: true })
   return { uid: body.localId as string, token: body.idToken as string }
@@ -38,24 +38,24 @@ const asks = async (token: string) => {
   return answer.status
 }
 
-test('a guest asks the models while a member leads the room and both are there, and not for a moment longer', async () => {
+test('a guest can use the models only while they are in the room with a host who is a member', async () => {
   const { live } = service.backend
   const [caio, dora] = [await newGuest(), await newGuest()]
   await live.update({ 'rooms/ABCD': room(ana.uid, caio), 'rooms/WXYZ': room(caio.uid, dora) })
   expect((await call('/coop/room-check', { code: 'ABCD' })).body).toEqual({ hostOnline: true, title: 'Nomes' })
   expect(await asks(caio.token)).toBe(403)
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(200)
-  // An older version kept the room alone, and the guest's page needn't notice the update.
+  // Older versions stored no host: the guest gets one with the next request.
   await service.backend.store.execute('update guests set host = null')
   expect(await asks(caio.token)).toBe(200)
 
-  // Whoever only knows the code, or doesn't show any longer, asks nothing.
+  // It isn't enough to know the code, or to have been in the room before.
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, dora.token)).status).toBe(403)
   await live.update({ [`rooms/ABCD/participants/u_${caio.uid}/online`]: false })
   expect(await asks(caio.token)).toBe(403)
   await live.update({ [`rooms/ABCD/participants/u_${caio.uid}/online`]: true })
 
-  // Guests bring no guests, and codes lead to rooms only.
+  // Guests can't bring guests, and a code can only lead to a room.
   expect((await call('/coop/room-check', { code: 'WXYZ' })).body).toEqual({ hostOnline: false })
   expect((await call('/coop/guest-enter', { code: 'WXYZ' }, dora.token)).status).toBe(403)
   expect((await call('/coop/guest-enter', { code: '../users' }, dora.token)).status).toBe(400)
@@ -66,7 +66,7 @@ test('a guest asks the models while a member leads the room and both are there, 
   expect((await call('/coop/guest-enter', { code: 'ABCD' }, caio.token)).status).toBe(403)
 })
 
-test('a guest stays with who let them in, whoever leads the room later, and moves on to a colleague only', async () => {
+test('a guest stays with their first host when the room gets a new one, unless the new host is a colleague of the first', async () => {
   const { live, access } = service.backend
   const [rui, bia, davi] = [await newPerson(), await newPerson('member', 'bolos'), await newPerson('member', 'bolos')]
   const caio = await newGuest()
@@ -81,7 +81,7 @@ test('a guest stays with who let them in, whoever leads the room later, and move
   }
   expect(await enter()).toBe(`u_${rui.uid}`)
 
-  // Bia of a company leads now: her guests are those who come from now on.
+  // Bia, who works for a company, is the host now, but only newcomers become her guests.
   await live.update({ 'rooms/HOST/meta/host': `u_${bia.uid}` })
   expect([await enter(), await asks(caio.token)]).toEqual([`u_${rui.uid}`, 200])
   expect(await payers()).toMatchObject({ [rui.uid]: 1 })
@@ -95,12 +95,12 @@ test('a guest stays with who let them in, whoever leads the room later, and move
   expect(await evaEnters()).toBe(`u_${bia.uid}`)
   await live.update({ 'rooms/HOST/meta/host': `u_${davi.uid}` })
   expect([await evaEnters(), await asks(eva.token)]).toEqual([`u_${davi.uid}`, 200])
-  // Who was removed from the room asks nothing more.
+  // A guest who was removed from the room can't use the models.
   await live.update({ [`rooms/HOST/participants/u_${eva.uid}`]: null })
   expect(await asks(eva.token)).toBe(403)
 })
 
-test('a guest spends as the host, under the limits and switches of both the host and their company', async () => {
+test('what a guest uses counts for the host, within the host’s limits', async () => {
   const { live, access } = service.backend
   const [bia, caio] = [await newPerson('member', 'padaria'), await newGuest()]
   await live.update({ 'rooms/MNOP': room(bia.uid, caio) })
@@ -128,16 +128,16 @@ test('a guest becomes a member once the same account has an e-mail and a passwor
   const credentials = { email: 'caio@exemplo.com', password: 'senha do caio' }
   const { body } = await call(SIGN_UP, { ...credentials, idToken: caio.token })
   expect(body).toMatchObject({ localId: caio.uid, email: credentials.email })
-  // Nobody takes over an account that has its own.
+  // An account that has an address already can't be taken over.
   expect((await call(SIGN_UP, { email: 'x@exemplo.com', password: 'outra', idToken: body.idToken })).status).toBe(400)
   await service.backend.live.update({ 'rooms/EFGH': null })
   expect((await call('/coop/guest-upgrade', {}, body.idToken)).status).toBe(200)
-  // Whoever runs the platform finds them at once, and can name them an administrator.
+  // A SuperAdmin can find the new member by their address at once.
   expect(await service.backend.people.byEmail(credentials.email, true)).toBe(caio.uid)
   expect(await asks(body.idToken)).toBe(200)
 })
 
-test('accounts that guests make share one limit, and their host keeps theirs, until somebody else answers for them', async () => {
+test('accounts made by a person’s guests share one limit, apart from that person’s, until an administrator sets another', async () => {
   const { live, access } = service.backend
   const [admin, bia] = [await newPerson('superadmin'), await newPerson()]
   const newAccount = async (code: string, host: string) => {
@@ -152,13 +152,13 @@ test('accounts that guests make share one limit, and their host keeps theirs, un
   const three = { enabled: true, dailyMessages: 3, dailyTokens: 0, dailyImages: 0 }
   await access.setPersonal(bia.uid, { grants: { demonstration: three } })
   const first = await newAccount('PRIMEIRA', bia.uid)
-  // Nor do those of their own guests.
+  // Accounts made by their own guests share it too.
   const second = await newAccount('SEGUNDA', first.uid)
   const answers = [await asks(first.token), await asks(second.token), await asks(first.token)]
   expect(answers).toEqual([200, 200, 200])
   expect([await asks(first.token), await asks(second.token)]).toEqual([429, 429])
   expect((await bia.post('/chat', question)).status).toBe(200)
-  // What they pay for themselves is theirs.
+  // Their own APIs count for themselves.
   const own = { id: 'sua', label: 'Sua', isOwn: true }
   const expense = await access.begin((await service.backend.members.get(first.uid))!, own, 'prompt')
   expect(expense.place.uid).toBe(first.uid)
@@ -169,7 +169,7 @@ test('accounts that guests make share one limit, and their host keeps theirs, un
   expect([await asks(first.token), await asks(second.token)]).toEqual([200, 429])
 })
 
-test('colleagues ask each other into their rooms, and nobody else', async () => {
+test('people can invite only colleagues into their rooms', async () => {
   const { live } = service.backend
   const [bia, davi, rui] = [await newPerson('member', 'acme'), await newPerson('member', 'acme'), await newPerson()]
   await live.update({ [`users/${davi.uid}/profile/name`]: 'Davi', 'rooms/JKLM': room(bia.uid) })
@@ -191,7 +191,7 @@ test('colleagues ask each other into their rooms, and nobody else', async () => 
   }
 })
 
-test('whoever finds a full room hears of it, and leaves no address or password in an account that can never be theirs', async () => {
+test('visitors see that a room is full, and can only sign up if they have been in a room', async () => {
   const others = await Promise.all([1, 2, 3, 4, 5].map(newGuest))
   await service.backend.live.update({ 'rooms/CHEIA': room(ana.uid, ...others) })
   expect((await call('/coop/room-check', { code: 'CHEIA' })).body).toMatchObject({ hostOnline: true, isFull: true })
@@ -199,6 +199,6 @@ test('whoever finds a full room hears of it, and leaves no address or password i
   expect((await call('/coop/guest-upgrade', { asks: true }, late.token)).status).toBe(403)
   await call('/coop/guest-enter', { code: 'CHEIA' }, first.token)
   expect((await call('/coop/guest-upgrade', { asks: true }, first.token)).status).toBe(200)
-  // Only asked: whoever has no password yet is no member.
+  // Without an address and a password, a guest doesn't become a member.
   expect((await call('/coop/guest-upgrade', {}, first.token)).status).toBe(403)
 })

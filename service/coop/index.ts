@@ -6,7 +6,7 @@ import { Refusal } from '../api/refusal'
 import { type Backend, post, postForAll } from '../api/route'
 import { addColleagues } from './colleagues'
 
-/** What rooms need besides the live database: who may come in without an invitation, and as what. */
+/** Routes for people without an invitation: they can enter a room as guests, and become members later. */
 export const addRooms = (backend: Backend) => {
   const { live, members, guests, people, tryCode } = backend
   addColleagues(backend)

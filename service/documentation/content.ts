@@ -21,7 +21,7 @@ export const ROLES: { id: Role; name: string; about: string }[] = [
   { id: 'domestic', name: 'Doméstico', about: 'Usa o Velmora por conta própria, sem empresa.' },
 ]
 
-/** How far somebody may go: everywhere, within what is their own, or not at all. */
+/** Where a role may do something: everywhere, only in its own organisation or account, or nowhere. */
 export type Reach = 'all' | 'own' | 'none'
 
 /** What each role may do, in the order of `ROLES`. */
@@ -45,7 +45,7 @@ export const REACH: Record<Reach, string> = {
   none: 'Não',
 }
 
-/** Which layer counts, from the nearest to the widest. */
+/** Explains which setting counts where there are several. */
 export const LAYERS = [
   'O que foi definido para a própria pessoa vale primeiro.',
   'Sem isso, vale o perfil do papel dela na empresa; sem ele, o padrão da plataforma para o papel.',
@@ -54,11 +54,11 @@ export const LAYERS = [
   'As cotas recomeçam à meia-noite UTC.',
 ]
 
-/** What is on for each role now, where neither an organisation nor a person has another setting. */
+/** For each integration, whether it is on for each role, unless an organisation or a person has another setting. */
 export const integrationsNow = (standards: Partial<Record<Role, Switches>>) =>
   INTEGRATIONS.map(({ id, label }) => ({ label, on: ROLES.map(role => standards[role.id]?.[id] ?? true) }))
 
-/** For a service that outgrows one machine. */
+/** Settings for a service that needs more than one machine. */
 export const BEYOND: [names: string, what: string][] = [
   ['`FIREBASE_CONFIG`, `FIREBASE_SERVICE_ACCOUNT`', 'contas e banco ao vivo num projeto hospedado'],
   ['`DATABASE_URL`, `DATABASE_TOKEN`', 'um servidor libSQL no lugar do banco local'],

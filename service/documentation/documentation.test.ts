@@ -5,7 +5,7 @@ import { documentationPage } from './page'
 const now = { standards: { member: { busca: false } }, dailyMessages: 12_345 }
 const pages = Object.fromEntries(LANGUAGES.map(language => [language, String(documentationPage(language, now))]))
 
-/** What a person reads between two tags, besides code. */
+/** The texts that a person reads on a page, without code. */
 const textsOf = (page: string) =>
   page
     .slice(page.indexOf('<body>'))
@@ -14,13 +14,13 @@ const textsOf = (page: string) =>
     .map(text => text.trim())
     .filter(text => /\p{L}{3}/u.test(text))
 
-test('every text has its row in texts.json, those of the README too', () => {
+test('texts.json translates every text, those of the README too', () => {
   const portuguese = new Set(textsOf(pages.pt))
   const same = textsOf(pages.zh).filter(text => portuguese.has(text))
   expect(new Set(same)).toEqual(new Set(['SuperAdmin']))
 })
 
-test('the page tells how the platform is set up now, and its contents lead to their places', () => {
+test('the page shows the present settings, and its table of contents leads to the sections', () => {
   expect(pages.pt).toContain('até 12.345 mensagens')
   const search = pages.pt.match(/Modo Busca \(web\).*?<\/tr>/s)![0]
   expect([...search.matchAll(/aria-label="(\w+)"/g)].map(([, name]) => name)).toEqual([

@@ -4,7 +4,7 @@ import type { Backend } from '../api/route'
 import { postForAdmins } from '../console/admin'
 import { documentationPage } from './page'
 
-/** What whoever runs the platform has to know, as a page to read in the console. */
+/** The documentation for SuperAdmins, which the console shows as a page. */
 export const addDocumentation = (backend: Backend) => {
   const { access } = backend
   postForAdmins(backend, readDocumentation, { only: 'superadmin' }, async ({ lang }, _, c) => {

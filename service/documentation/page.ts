@@ -7,17 +7,17 @@ import { example, settings } from './readme'
 import style from './style.css?raw'
 import texts from './texts.json'
 
-/** How the platform is set up at this moment. */
+/** The platform's present settings. */
 export interface Now {
   standards: Partial<Record<Role, Switches>>
   dailyMessages: number
 }
 
-/** Code in a sentence stands between backticks. */
+/** Formats the parts between backticks as code. */
 const marked = (text: string) =>
   text.split('`').map((part, at) => (at % 2 ? html`<code>${part}</code>` : html`${part}`))
 
-/** The first cell of each row says what the others are about. */
+/** A table whose first column has the heading of each row. */
 const table = (
   look: 'marks' | 'settings',
   heads: unknown[],
@@ -31,15 +31,15 @@ const table = (
   )}</tbody>
 </table></div>`
 
-/** The documentation as one page, with everything that it needs in it. */
+/** The documentation as a single HTML page, which loads no other files. */
 export const documentationPage = (language: Language, { standards, dailyMessages }: Now) => {
-  /** The program's texts are known by their Portuguese, those of the README by their English. */
+  /** Translates a text. It is looked up by its Portuguese, or if it comes from the README, by its English. */
   const say = (text: string) => texts.find(({ pt, en }) => pt === text || en === text)?.[language] ?? text
   const number = new Intl.NumberFormat(language).format(dailyMessages)
 
   const mark = (reach: Reach, name: string) =>
     html`<span class="mark ${reach}" title="${name}" role="img" aria-label="${name}"></span>`
-  /** What each role may do, or has. */
+  /** A table with a column for each role. */
   const marks = (head: string, rows: unknown[][]) =>
     table('marks', [html`<span class="unseen">${say(head)}</span>`, ...ROLES.map(({ name }) => say(name))], rows)
 

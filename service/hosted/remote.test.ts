@@ -12,7 +12,7 @@ import { openServiceAccount } from './service-account'
 const { publicKey, privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
 const email = 'velmora@projeto.invalid'
 
-/** A hosted project of one number, which somebody else raises just before the first write arrives. */
+/** A hosted project that stores one number. Another client raises it just before the first write arrives. */
 let stored = 7
 let disturbed = false
 const heard: string[] = []
@@ -84,7 +84,7 @@ test('a hosted project without a service account is refused at the start', () =>
   expect(() => readSettings({ FIREBASE_CONFIG: JSON.stringify(config) })).toThrow('FIREBASE_SERVICE_ACCOUNT')
 })
 
-test('of a hosted project’s guests, those are found that nobody uses any more', async () => {
+test('finds the guest accounts of a hosted project that nobody uses any more', async () => {
   const at = (day: number) => ({ createdAt: String(day), lastLoginAt: String(day) })
   const users = [
     { localId: 'old', ...at(1), lastRefreshAt: new Date(2).toISOString() },

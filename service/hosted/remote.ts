@@ -12,17 +12,17 @@ export const remoteAccounts = (projectId: string, ask: AskProject) => {
     return answer.json()
   }
   return {
-    /** Ends the sessions of an account on all devices and lets it begin none, or lets it in again. */
+    /** Locks an account out and ends its sessions on all devices, or lets it in again. */
     async setDisabled(uid: string, disableUser: boolean) {
       const validSince = disableUser ? String(Math.floor(Date.now() / 1000)) : undefined
       await call('update', { localId: uid, disableUser, validSince })
     },
-    /** When the oldest session began that holds, in seconds; none does of an account that is disabled or deleted. */
+    /** The start of an account's oldest valid session, in seconds; infinite if it is disabled or deleted, and so has none. */
     async oldestSession(uid: string): Promise<number> {
       const { users: [user] = [] } = await call('lookup', { localId: [uid] })
       return user && !user.disabled ? Number(user.validSince ?? 0) : Number.POSITIVE_INFINITY
     },
-    /** Those among some accounts without an e-mail that nobody has used since then, or that the project has removed itself. */
+    /** Which of these accounts have no e-mail and weren't used since that time, or no longer exist in the project. */
     async unused(since: number, among: string[]) {
       type User = { localId: string; email?: string; createdAt?: string; lastLoginAt?: string; lastRefreshAt?: string }
       const inUse = new Set<string>()
@@ -30,13 +30,13 @@ export const remoteAccounts = (projectId: string, ask: AskProject) => {
         const { users = [] } = await call('lookup', { localId: among.slice(first, first + MOST_LOOKED_UP) })
         for (const { localId, email, createdAt, lastLoginAt, lastRefreshAt } of users as User[]) {
           const used = [Number(createdAt), Number(lastLoginAt ?? 0), Date.parse(lastRefreshAt ?? '1970-01-01')]
-          // Where the project doesn't tell when, it stays.
+          // An account without these times counts as in use.
           if (email || !used.every(time => time < since)) inUse.add(localId)
         }
       }
       return among.filter(uid => !inUse.has(uid))
     },
-    /** Also fine with one that is gone. */
+    /** Also succeeds if the account is already gone. */
     remove: (uid: string) => call('batchDelete', { localIds: [uid], force: true }),
   }
 }

@@ -1,20 +1,20 @@
 import { importPKCS8, SignJWT } from 'jose'
 import type { ServiceAccount } from '../settings'
 
-/** Milliseconds for one request: somebody waits for it. */
+/** Timeout of a request, in ms. */
 const PATIENCE = 20_000
 
 const SCOPE = ['firebase.database', 'identitytoolkit', 'userinfo.email']
   .map(name => `https://www.googleapis.com/auth/${name}`)
   .join(' ')
 
-/** Asks a hosted project's services as whoever runs it. */
+/** Returns a kind of `fetch` for the services of a hosted project, with the rights of its service account. */
 export const openServiceAccount = ({
   client_email,
   private_key,
   token_uri = 'https://oauth2.googleapis.com/token',
 }: ServiceAccount) => {
-  /** `until` is on the clock that nobody sets. */
+  /** `until` is a time of `performance.now()`, since the system clock can be changed. */
   let token = { text: '', until: 0 }
 
   const bearer = async () => {

@@ -1,11 +1,12 @@
 import type { LiveData } from './database'
 
-/** So many threads at a time: a hosted project is asked for each. */
+/** Threads that are updated at the same time. In a hosted project, each takes several requests. */
 const TOGETHER = 50
 
 /**
- * Threads that were stored before there were versions get theirs, once: the number that their record carries. Until then
- * the access rules let nobody write them, so that this can be broken off and done again at any time, by several at once.
+ * Stores the version of threads that were written before there were versions: the `sentTs` of their record. Runs once. Until a
+ * thread has its version, the access rules let nobody write it, so this can be interrupted, repeated, and done by several
+ * copies of the service at once.
  */
 export const giveVersions = async (live: LiveData) => {
   if (await live.get('upgrades/versions')) return

@@ -11,16 +11,16 @@ export interface Part {
   passages: Passage[]
 }
 
-/** What a part taught. */
+/** The analysis of a part. */
 export interface Lesson {
   /** What the part says, in a few sentences. */
   summary: string
   graph: KnowledgeGraph
-  /** For each passage the words that people would ask for it with. */
+  /** For each passage, words that people would search for it with. */
   words: string[]
 }
 
-/** What a person wants of an analysis. */
+/** A person's wishes for an analysis. */
 export interface Wishes {
   lang: 'pt' | 'en' | 'es' | 'ru' | 'zh'
   directives?: string
@@ -59,7 +59,7 @@ const Answer = v.object({
   perguntas: v.fallback(v.record(v.string(), Words), {}),
 })
 
-/** The same thing gets the same id in every part and every document, whatever a model calls it there. */
+/** The id of a concept, made from its label: models give the same concept another id in each part. */
 export const idOf = (label: string) =>
   fold(label)
     .replace(/[^\p{L}\p{N}]+/gu, '-')
@@ -68,10 +68,10 @@ export const idOf = (label: string) =>
 
 const MOST_CONCEPTS = 40
 
-/** Characters of an answer; a sound one has a tenth of them. */
+/** The most characters of an answer. A normal one has a tenth of that. */
 const LONGEST_ANSWER = 300_000
 
-/** Null for anything but the JSON that was asked for. */
+/** Reads a model's answer; null if it isn't the JSON that was asked for. */
 export const readAnswer = (answer: string, passages: number): Lesson | null => {
   if (answer.length > LONGEST_ANSWER) return null
   const read = v.safeParse(Answer, jsonIn(answer))
@@ -111,7 +111,7 @@ Em "nodes" entram os conceitos, pessoas, processos, produtos e tecnologias impor
     .join('\n\n'),
 })
 
-/** Lets a model read a part. An answer of another form is asked for once more; null when that one is no better. */
+/** Has a model analyse a part. If the answer has a wrong format, asks once more; null if that is no better. */
 export const learn = async (ask: AskModel, { document, passages }: Part, wishes: Wishes): Promise<Lesson | null> => {
   const texts = passages.map(({ heads, text }, at) => `[trecho ${at + 1}] ${heads}\n${text}`)
   const messages: ModelMessage[] = [

@@ -4,7 +4,7 @@ import { decodeText } from '../../common/extract/encoding'
 import { stripHtmlToText } from '../../common/extract/html'
 import { newParser } from '../../common/extract/markup'
 
-/** Finding the article takes the square of a page's depth. */
+/** Whether a page is nested too deeply: the time to find its article grows with the square of the depth. */
 const isDeep = (source: string) => {
   try {
     newParser({}, false, 300).end(source)
@@ -20,7 +20,7 @@ const articleIn = (source: string) => {
   return new Readability(document as unknown as Document, { maxElemsToParse: 100_000 }).parse()
 }
 
-/** What a web page is about, without what its site puts around every page; the headings as in Markdown. */
+/** The article of a web page, without menus and the like, and with headings as in Markdown. */
 export const readArticle = (bytes: Uint8Array, type: string): string => {
   const source = decodeText(bytes, type.match(/charset=["']?([\w-]+)/i)?.[1])
   const article = articleIn(source)

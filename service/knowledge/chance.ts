@@ -3,16 +3,16 @@ import type { Store } from '../store'
 import { allWords, fold, formsOf, termOf, withoutPoliteness } from '../words'
 import { countPassages, type Readable } from './ranking'
 
-/** What a message asks, behind those that it goes on with. */
+/** A message and the ones before it, with their topics. */
 export interface Asked {
   questions: string[]
-  /** What the message itself is about. */
+  /** The topics of the message itself. */
   own: string[]
-  /** What the others are about. */
+  /** The topics of the earlier messages. */
   before: string[]
 }
 
-/** A word of each language that stands in nearly every passage of it, and in few others. */
+/** For each language, a word that nearly every passage in it has, and few in other languages. */
 const MARKS: Record<Language, string> = {
   portuguese: 'uma',
   english: 'the',
@@ -23,12 +23,12 @@ const MARKS: Record<Language, string> = {
 
 /** Words of a full passage. */
 const LENGTH = 400
-/** Passages that say something about a question, more or less. */
+/** Roughly the number of passages that say something about a question. */
 const SAYING = 10
-/** Short passages often lack the mark of their language. */
+/** The fewest passages that are assumed in a question's language, since short ones often lack its mark. */
 const FEWEST = 7
 
-/** How a message begins that wants something made: it seldom needs what documents say. Without accents, as `fold` writes. */
+/** Matches the beginning of a request to make something, which seldom needs documents. Without accents, like `fold`. */
 const MAKES = new RegExp(
   `^[^\\p{L}]*(?:(?:me|e|and|y|и) )?(?:${[
     '(?:re)?escrev[ae]r?|redija|redigir|traduza?|traduzir|cri(?:e|ar?)|invent[ae]r?|faca|faz(?:er)? uma?|mont[ae]r?|sugira|sugerir',
@@ -41,27 +41,27 @@ const MAKES = new RegExp(
   'u',
 )
 
-/** Logarithms of how much less likely a passage is then to answer a message. */
+/** Added to a passage's score, a logarithm: if the message asks to make something, and if the passage is in another language. */
 const MADE = -4
 const FOREIGN = -3
-/** The analysis expected the question in this language. */
+/** In the place of `FOREIGN`, if the analysis has foreseen words of the question. */
 const EXPECTED = -1
-/** For each further time that a passage has a word, up to so many. */
+/** Added for each further time that a passage has a word, `TIMES` at most. */
 const AGAIN = 0.25
 const TIMES = 3
-/** Words of a part. A shorter one tells no more: of many headings, one may well share a word. */
+/** Words that a part counts as having at least: among many short headings, one easily shares a word by chance. */
 const SHORTEST = 50
-/** The same for a document's name. What it is called by says best that it is meant. */
+/** The same minimum for a document's name, which is the best sign that the document is meant. */
 const NAME = 25
-/** What counts for less: it is about the messages before. */
+/** The weight of topics that come only from the messages before. */
 export const BEFORE = 0.6
 
 /**
- * Tells whether a passage rather answers a message than shares words with it by chance.
+ * Returns a function that tells whether a passage answers the message, or only shares words with it by chance.
  *
- * One that doesn't answer has a word as often as its language or its base does. So a rare word, such as a name or a number,
- * tells most where it is found, and is missed most where it isn't: an answer says plain ones in words of its own. The more
- * passages there are, the more likely one of them shares some all the same.
+ * By chance, a passage has a word as often as its language or its base does. So a rare word, such as a name or a number, says
+ * most, both where it is found and where it is missing: common ones may have been replaced by others. The more passages there
+ * are, the more likely one of them shares words by chance.
  */
 export const judge = async (store: Store, bases: number[], { questions, own, before }: Asked) => {
   const likely = languagesOf(questions.join('\n'))
@@ -72,17 +72,17 @@ export const judge = async (store: Store, bases: number[], { questions, own, bef
   } = await countPassages(store, bases, [`"${MARKS[language]}"`, ...[...own, ...before].map(termOf)])
   const words = [...own, ...before].map((word, at) => {
     const isForm = formsOf(word)
-    // The passage that is judged is no witness.
+    // The passage that is judged doesn't count.
     const share = Math.max(shareOf(word, language, isForm), (having[at] - 1) / all / LENGTH)
     const isAsked = at < own.length || !own.length
     return { isForm, share, counts: isAsked ? 1 : BEFORE, missed: isAsked ? (1 - share) ** LENGTH : BEFORE }
   })
-  /** How often a part of a passage has each word, and how much that tells: the less, the longer the part is. */
+  /** How often a part of a passage has each word, and how much that tells: less in a long part. */
   const read = (part: string, shortest = SHORTEST) => {
-    const its = allWords(part)
+    const partWords = allWords(part)
     return words.map(({ isForm, share }) => {
-      const times = its.filter(isForm).length
-      return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(shortest, its.length)) }
+      const times = partWords.filter(isForm).length
+      return { times, tells: times && -Math.log(1 - (1 - share) ** Math.max(shortest, partWords.length)) }
     })
   }
   const isMade = MAKES.test(withoutPoliteness(fold(questions.at(-1)!)))
@@ -91,7 +91,7 @@ export const judge = async (store: Store, bases: number[], { questions, own, bef
   return ({ name, heads, text, words: asked }: Readable) => {
     const parts = [`${name}\n${heads}`, asked, text].map(part => read(part))
     const tells = words.map((_, at) => Math.max(...[read(name, NAME), ...parts].map(part => part[at].tells)))
-    // A message that names several things, none of which the passage has, isn't about the ones before either.
+    // If a message has several topics of its own and the passage none of them, the earlier ones don't matter either.
     if (own.length > 1 && !own.some((_, at) => tells[at])) return false
     const worth = words.reduce((sum, { counts, missed }, at) => {
       if (!tells[at]) return sum - missed
@@ -101,8 +101,8 @@ export const judge = async (store: Store, bases: number[], { questions, own, bef
       )
       return sum + counts * (tells[at] + AGAIN * again - 1)
     }, start)
-    const its = mostLikely(languagesOf(text.slice(0, 300)))
+    const textLanguage = mostLikely(languagesOf(text.slice(0, 300)))
     const foreign = parts[1].some(({ times }) => times) ? EXPECTED : FOREIGN
-    return worth + Math.max(foreign, likely[its] - likely[language]) > 0
+    return worth + Math.max(foreign, likely[textLanguage] - likely[language]) > 0
   }
 }

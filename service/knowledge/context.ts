@@ -6,47 +6,47 @@ import { type Found, findPassages, wholeBases } from './finding'
 
 /** What some bases know about a question. */
 export interface Knowing {
-  /** For the model; empty when they know nothing. */
+  /** The text for the model; empty if they know nothing. */
   text: string
-  /** The documents that it was taken from. */
+  /** The documents that were found for the question. */
   sources: { name: string }[]
-  /** The bases that these documents stand in. */
+  /** The bases that have these documents. */
   answered: BaseOwner[]
 }
 
 type Quoted = Pick<Found, 'id' | 'base' | 'name' | 'heads' | 'text' | 'date'>
 
-/** Characters of all that goes with a question from a base that fits whole, or from all summaries. */
+/** The most characters of whole bases, or of the summaries of all documents, that go with a question. */
 const BUDGET = 16_000
-/** Of passages that were found: the right one is nearly always among the first. */
+/** The most characters of found passages: the right one is nearly always among the first. */
 const FOUND = 10_000
-/** Characters of the summaries that go beside passages, and of one. */
+/** The most characters of all summaries that go with passages, and of a single summary. */
 const SUMMARIES = 6000
 const SUMMARY_LENGTH = 1500
-/** With fewer characters, a summary says nothing. */
+/** Characters below which a shortened summary would say nothing. */
 const SHORTEST = 400
-/** Characters of a long question that are looked at on either side. */
+/** Characters that are used of each end of a long question. */
 const END = 1000
 
-/** Wants to hear what documents say as a whole, which no single passage tells. */
+/** Matches a request for a summary, which no single passage can answer. */
 const SUMMARY =
   /\b(?:(?:fac?[az]|make|write|haz)\w* (?:um |an? |un )?)?(?:resum|sintes|sintet|summar|overview|tldr)\w*|(?:сдела\p{L}* )?(?:кратк|итог)\p{L}*|总结|概括|摘要/gu
-/** Names documents without saying which. */
+/** Matches words for documents in general. */
 const DOCUMENTS =
   /\b(documentos?|documents?|arquivos?|bases? de conhecimento|files?|archivos?)\b|(документ|файл)\p{L}*|文件|文档/gu
 
-/** Of a question with a whole text in it, its two ends say what is asked. */
+/** Cuts the middle out of a question with a pasted text: its two ends say what is asked. */
 const endsOf = (question: string) =>
   question.length > 2 * END ? `${question.slice(0, END)}\n${question.slice(-END)}` : question
 
-/** The first of them that fit together. */
+/** The first items whose texts together fit into `budget`. */
 const within = <T extends { text: string }>(all: T[], budget: number): T[] => {
   let length = 0
   const end = all.findIndex(({ text }) => (length += text.length) > budget)
   return end < 0 ? all : all.slice(0, end)
 }
 
-/** What documents say as a whole. One that has no summary tells by its beginning what it is. */
+/** The summaries of documents, or the beginning of those that have none. */
 const summaries = async (store: Store, where: string, args: number[]): Promise<(Quoted & { total: number })[]> => {
   const { rows } = await store.execute(
     `select id, base, name, date, iif(resumo <> '', 'resumo', 'início') as heads, substr(iif(resumo <> '', resumo,
@@ -60,7 +60,7 @@ const summaries = async (store: Store, where: string, args: number[]): Promise<(
 
 const marks = (list: unknown[]) => list.map(() => '?').join()
 
-/** Of the documents of some bases, the newest first. Each gets its share of the room, and the last says how many are left. */
+/** The summaries of all documents, the newest first, each cut to its share of `BUDGET`. The last says how many are left out. */
 const allSummaries = async (store: Store, bases: number[]): Promise<Quoted[]> => {
   const all = await summaries(store, `base in (${marks(bases)})`, bases)
   const told = all.map(one => ({ ...one, text: one.text.slice(0, Math.floor(BUDGET / all.length)) }))
@@ -69,7 +69,7 @@ const allSummaries = async (store: Store, bases: number[]): Promise<Quoted[]> =>
   return told
 }
 
-/** Of the documents that these passages stand in, in the same order. */
+/** The summaries of the documents that the passages are from, in the same order. */
 const summariesFor = async (store: Store, found: Found[]) => {
   const docs = [...new Set(found.map(({ doc }) => doc))]
   const all = await summaries(store, `id in (${marks(docs)})`, docs)
@@ -82,8 +82,8 @@ const summariesFor = async (store: Store, found: Found[]) => {
 const NOTHING: Knowing = { text: '', sources: [], answered: [] }
 
 /**
- * What goes with the last of these questions. A base that fits whole goes whole: then the model finds also what shares no
- * word with the question. Only what was found by its words counts as a source.
+ * The knowledge that goes with the last question. Small bases go as a whole, so that the model can also use what shares no word
+ * with the question. But only documents that the search finds count as sources.
  */
 export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: string[]): Promise<Knowing> => {
   const before = asked.slice(-3, -1).map(endsOf)
@@ -91,8 +91,8 @@ export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: str
   const topic = last.replace(SUMMARY, ' ')
   const sumsUp = topic !== last
   const others = topic.replace(DOCUMENTS, ' ')
-  // "Sum that up" is about what was asked before.
   const namesAll = sumsUp && others !== topic
+  // After other questions, "sum that up" is about them, not about all documents.
   const isAboutAll = !topicsOf(others).length && (others !== topic || (sumsUp && !before.length))
   const isAboutSomething = isAboutAll || [...before, topic].some(question => topicsOf(question).length)
   if (!/[\p{L}\p{N}]/u.test(last) || !isAboutSomething) return NOTHING
@@ -102,7 +102,7 @@ export const knowledgeFor = async (store: Store, owners: BaseOwner[], asked: str
   if (!bases.length) return NOTHING
   const questions = namesAll ? [others] : [...before, topic]
   const found = isAboutAll ? [] : within(await findPassages(store, bases, questions), FOUND)
-  // What none of them is about says how to sum them up: "the documents, in five lines".
+  // If nothing is found, the other words only say how to sum up, as in "the documents, in five lines".
   const told =
     isAboutAll || (namesAll && !found.length)
       ? await allSummaries(store, bases)

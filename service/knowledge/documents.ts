@@ -7,18 +7,18 @@ import { mergeGraphs } from './graph'
 import { cleanText, cutPassages, type Passage } from './passages'
 import { erase, ROOM } from './tables'
 
-/** Whose knowledge it is: `thread:<account>:<thread>` or `project:<id>`. */
+/** The owner of a knowledge base: `thread:<account>:<thread>` or `project:<id>`. */
 export type BaseOwner = `thread:${string}` | `project:${string}`
 
 export interface IndexedPassage extends Passage {
-  /** Words that people may ask for it with, as the analysis found them. */
+  /** Words that people may search for the passage with, from the analysis. */
   words: string
-  /** From the analysis as a person rewrote it, not from the document itself. */
+  /** Whether the passage is from a person's own text about the document, not from the document itself. */
   revised: boolean
 }
 
 export interface NewDocument {
-  /** The same for the same document, in whatever base it stands. */
+  /** Identifies the document, and is the same in every base. */
   key: string
   name: string
   size: number
@@ -27,7 +27,7 @@ export interface NewDocument {
   date: number
   /** The structured analysis. */
   md: string
-  /** What the document says, in prose. */
+  /** The summary. */
   resumo: string
   passages: IndexedPassage[]
   graph: KnowledgeGraph
@@ -43,7 +43,7 @@ export const baseOf = async (store: Store, owner: BaseOwner): Promise<number | n
   return rows.length ? rows[0].id : null
 }
 
-/** Characters that the documents of one account may have. Copies count too: a request of a few bytes makes them. */
+/** The most characters of an account's documents. Copies count too, since a small request can make many of them. */
 const MOST_TEXT = 1024 ** 3
 
 const takeRoom = async (store: Store, doc: number, { addedBy, md, resumo, passages }: NewDocument) => {
@@ -58,7 +58,7 @@ const takeRoom = async (store: Store, doc: number, { addedBy, md, resumo, passag
   }
 }
 
-/** Passages written at once: the database works on the service's own thread, and meanwhile nobody is served. */
+/** Passages written at a time: the database runs on the service's own thread, and blocks all requests meanwhile. */
 const STEP = 20
 
 const writePassages = async (store: Store, base: number, doc: number, { name, passages }: NewDocument) => {
@@ -86,7 +86,7 @@ interface Listed {
   addedBy: string
 }
 
-/** The documents of a base, in the order in which they came; or no more than the one under a key. */
+/** The documents of a base, the oldest first, or only the one with the given key. */
 const listDocuments = async (store: Store, owner: BaseOwner, key?: string): Promise<Listed[]> => {
   const { rows } = await store.execute(
     `select d.id, d.key, d.date, d.added_by as addedBy from knowledge_docs d
@@ -100,7 +100,7 @@ const listDocuments = async (store: Store, owner: BaseOwner, key?: string): Prom
 export const findDocument = async (store: Store, owner: BaseOwner, key: string): Promise<Listed | undefined> =>
   (await listDocuments(store, owner, key))[0]
 
-/** What a person wrote of a document stands for its analysis until they change it, however often the document comes again. */
+/** Keeps a person's own text about a document that is added again: a new analysis never replaces it. */
 const withWritten = async (store: Store, owner: BaseOwner, document: NewDocument): Promise<NewDocument> => {
   if (document.passages.some(({ revised }) => revised)) return document
   const there = await readDocument(store, owner, document.key)
@@ -109,9 +109,9 @@ const withWritten = async (store: Store, owner: BaseOwner, document: NewDocument
 }
 
 /**
- * Writes a document beside the one whose place it takes, and lets it take that place at the end, if `mayReplace` allows it:
- * it is asked again where something else stands there by then, or nothing any more. The `replaced` ones go in the same moment.
- * Answers what stands there then: the new one, the old one, or nothing, since the base was deleted meanwhile.
+ * Adds a document. It replaces the one with the same key if `mayReplace` allows that, and the `replaced` ones. All its rows are
+ * written before it takes their place. If another change came first, this starts again. Resolves to what the base has now: the
+ * new document, the old one, or nothing, since the base was deleted meanwhile.
  */
 export const addDocument = async (
   store: Store,
@@ -125,7 +125,7 @@ export const addDocument = async (
   if (!mayReplace(there)) return 'old'
   const document = there ? await withWritten(store, owner, given) : given
   const { md } = document
-  // Whoever adds a document again, or a newer version, doesn't take it from the one who added it first.
+  // A document stays with the person who added it first, whoever adds it again or replaces it by a newer version.
   const { addedBy } = there ?? replaced[0] ?? given
   const now = Date.now()
   await store.execute('insert into knowledge_bases (owner, updated_at) values (?, ?) on conflict do nothing', [
@@ -179,7 +179,7 @@ export const addDocument = async (
   }
 }
 
-/** Takes documents out of a base at once, and what they were made of out of the tables bit by bit. */
+/** Takes documents out of a base at once, and then deletes their rows a few at a time. */
 const retire = async (
   store: Store,
   owner: BaseOwner,
@@ -205,7 +205,7 @@ const retire = async (
 export const removeDocument = (store: Store, owner: BaseOwner, key: string) =>
   retire(store, owner, 'and key = ?', [key], changed)
 
-/** Everything that a base holds goes, and the base itself. */
+/** Deletes a base with all its documents. */
 export const deleteBase = (store: Store, owner: BaseOwner) =>
   retire(store, owner, '', [], base => ['delete from knowledge_bases where id = ?', [base]])
 
@@ -224,7 +224,7 @@ type StoredDocument = NewDocument & { id: number }
 const UNDER_KEY = `(select d.id from knowledge_docs d join knowledge_bases b on b.id = d.base
   where d.ready and b.owner = ? and d.key = ?)`
 
-/** A document as it was added, with everything that it is made of; nothing where it isn't, or isn't any more. */
+/** A document with its passages and its graph; undefined if the base doesn't have it. */
 export const readDocument = async (
   store: Store,
   owner: BaseOwner,
@@ -243,7 +243,7 @@ export const readDocument = async (
     'read',
   )
   if (!document.rows.length) return undefined
-  // The driver's rows carry each value twice, by name and by place.
+  // The driver's rows have each value twice, by name and by index.
   const plain = <T>({ rows }: { rows: object[] }) => rows.map(row => ({ ...row })) as T[]
   return {
     ...plain<StoredDocument>(document)[0],
@@ -253,8 +253,8 @@ export const readDocument = async (
 }
 
 /**
- * Copies documents with all that was learnt from them. Where the other base has one already, the newer one stays; there it
- * always does if this person may not change it.
+ * Copies documents with their analyses. A document that the other base already has is replaced only by a newer one, and only if
+ * `mayChange` allows that.
  */
 export const copyDocuments = async (
   store: Store,
@@ -270,15 +270,15 @@ export const copyDocuments = async (
     const document = await readDocument(store, from, key)
     // Removed while the others were copied.
     if (!document) continue
-    const stands = await addDocument(store, to, { ...document, addedBy: by }, mayReplace)
-    if (stands === 'nothing') break
-    if (stands === 'new') graphs.push(document.graph)
+    const outcome = await addDocument(store, to, { ...document, addedBy: by }, mayReplace)
+    if (outcome === 'nothing') break
+    if (outcome === 'new') graphs.push(document.graph)
   }
   const { nodes, edges } = mergeGraphs(graphs)
   return { nodes: nodes.length, edges: edges.length, docs: graphs.length }
 }
 
-/** Lets a person's own text stand for a document's analysis. Questions find it, as they find the document. */
+/** Replaces a document's analysis by a person's own text. Searches find that text too. */
 export const reviseDocument = async (store: Store, owner: BaseOwner, document: StoredDocument, md: string) => {
   const own = document.passages.filter(({ revised }) => !revised)
   const written = cutPassages(cleanText(md)).map(one => ({ ...one, words: '', revised: true }))

@@ -66,7 +66,7 @@ test.each([
   expect(found[0]?.name).toBe(name)
 })
 
-test('no base shows what stands in another one, and common words find nothing', async () => {
+test('a search finds nothing from other bases, and nothing for common words', async () => {
   const [a, b] = [(await baseOf(store, 'project:a'))!, (await baseOf(store, 'project:b'))!]
   expect((await findPassages(store, [a], ['piscina aquecida com lenha'])).map(({ name }) => name)).not.toContain(
     'segredo',
@@ -82,7 +82,7 @@ test.each([
   expect(await findPassages(store, [(await baseOf(store, 'project:a'))!], [message])).toEqual([])
 })
 
-test('a large base gives what a message asks for, and no more', async () => {
+test('of a large base, only what a message asks for goes with it', async () => {
   const filler = 'Cada morador cuida do que é de todos e avisa a portaria. '.repeat(20)
   for (let at = 0; at < 30; at++) await add('project:large', `Regra ${at}`, `${filler} Noite ${at}.`, `Resumo ${at}.`)
   await add('project:large', 'Mudanças', `Mudanças entram pela garagem. ${filler}`)
@@ -94,20 +94,20 @@ test('a large base gives what a message asks for, and no more', async () => {
   const before = 'por onde entram as mudanças?'
   for (const idle of [['Bom dia!'], ['traduza isso'], [before, 'muito obrigado!'], [before, 'a capital da Austrália?']])
     expect(await told(...idle)).toEqual({ text: '', names: [] })
-  // A usual word, which only one passage has.
+  // Only one passage has "pessoas", but it is a common word.
   expect((await told('quantas pessoas moram no Japão?')).names).toEqual([])
-  // What they have in common stands in every passage.
+  // "morador" is in every passage, so it tells nothing.
   expect((await told('qual morador escreveu Dom Casmurro?')).names).toEqual([])
   expect((await told('mando o documento das mudanças para quem?')).names).toEqual(['Mudanças'])
   expect((await told('resuma o documento do elevador')).text).toContain('Como subir.')
   const all = await told('o que dizem os documentos?')
   expect(all.names).toHaveLength(32)
   expect((await told(before, 'faça um resumo dos documentos em cinco linhas')).names).toHaveLength(32)
-  // It has no summary, and begins with that.
+  // A document without a summary is shown by its beginning.
   expect(all.text).toContain('Mudanças entram pela garagem.')
 })
 
-test('of many documents alike, a question finds the one that it names, however plain its other words are', async () => {
+test('among many similar documents, a question finds the one that it names', async () => {
   const rest = 'As partes tratam com sigilo o que souberem uma da outra e elegem o foro da sede. '.repeat(10)
   for (let n = 1; n <= 60; n++)
     await add('project:alike', `contrato ${n}`, `Vigência: ${n % 9} meses, 1% de multa. ${rest}`)
@@ -122,7 +122,7 @@ test('of many documents alike, a question finds the one that it names, however p
   expect(await findPassages(store, [base], ['quantos jogadores tem um time de 7?'])).toEqual([])
 })
 
-test('a newer version takes the place of those that it replaces, and a question is told when that was', async () => {
+test('a newer version replaces the old one, and the model gets the date of each document', async () => {
   const text = 'O frete para Santos custa'
   await add('project:prices', 'tabela', `${text} dez reais.`)
   const old = (await findDocument(store, 'project:prices', 'tabela'))!
@@ -142,7 +142,7 @@ test('a newer version takes the place of those that it replaces, and a question 
   for (const time of ['00:00', '00:01']) expect(await ask()).toContain(`adicionado="2026-05-03T${time}`)
 })
 
-test('a small base goes with a question whole, but with no greeting, thanks or assent', async () => {
+test('a small base goes with each question as a whole, but not with greetings, thanks or assents', async () => {
   const told = async (...asked: string[]) => (await knowledgeFor(store, ['project:a'], asked)).text
   const before = 'quanto custa a piscina?'
   for (const idle of [
@@ -155,7 +155,7 @@ test('a small base goes with a question whole, but with no greeting, thanks or a
     expect(await told(idle), idle).toBe('')
     expect(await told(before, idle), idle).toBe('')
   }
-  // Who agrees goes on with what was asked before.
+  // An assent is about the question before it.
   for (const yes of ['Claro!', 'Sure, thanks', 'Por supuesto', 'Конечно', '当然']) {
     expect(await told(yes), yes).toBe('')
     expect(await told(before, yes), yes).toContain('dez reais')
@@ -164,7 +164,7 @@ test('a small base goes with a question whole, but with no greeting, thanks or a
     expect(await told(question), question).toContain('dez reais')
 })
 
-test('what is still written into a deleted base is in nobody else’s', async () => {
+test('a document that is still being written into a deleted base ends up in no other one', async () => {
   const writing = add('project:gone', 'diário', 'Meu diário é só meu. '.repeat(20_000))
   while ((await baseOf(store, 'project:gone')) === null) await breathe()
   await deleteBase(store, 'project:gone')
@@ -176,7 +176,7 @@ test('what is still written into a deleted base is in nobody else’s', async ()
   expect(rows[0].n).toBe(0)
 })
 
-test('what is removed while its base is copied stays out of the copy, which goes on', async () => {
+test('a document removed while its base is being copied is skipped, and the rest is copied', async () => {
   await add('project:copied', 'a', 'Um texto longo. '.repeat(20_000))
   for (const name of ['b', 'c']) await add('project:copied', name, `O texto ${name}.`)
   const copying = copyDocuments(store, 'project:copied', 'project:copy', { by: 'ana', mayChange: () => true })
@@ -186,7 +186,7 @@ test('what is removed while its base is copied stays out of the copy, which goes
   expect(await findDocument(store, 'project:copy', 'c')).toBeTruthy()
 })
 
-test('what is removed while somebody’s own text of it is saved stays removed', async () => {
+test('a document removed while a person’s text about it is being saved stays removed', async () => {
   await add('project:revised', 'plano', 'O plano antigo. '.repeat(20_000))
   const plan = (await readDocument(store, 'project:revised', 'plano'))!
   const revising = reviseDocument(store, 'project:revised', plan, 'O plano novo.')
@@ -213,7 +213,7 @@ test.each([
   ).toBe(text.replace(/\s/g, ''))
 })
 
-test('an account adds as much as it has room for, and gets that back', async () => {
+test('an account can add documents up to a limit, and has room again after deleting them', async () => {
   const room = 'insert into knowledge_sizes select 0, ?, ? - total(size) from knowledge_sizes where account = ?'
   await store.execute({ sql: room, args: ['ana', 1024 ** 3 - 100, 'ana'] })
   await expect(add('project:full', 'longo', 'Um texto. '.repeat(20))).rejects.toThrow('já ocupam todo o espaço')
@@ -224,13 +224,13 @@ test('an account adds as much as it has room for, and gets that back', async () 
   await store.execute('delete from knowledge_sizes where doc = 0')
 })
 
-test('an endless run of marks on a letter holds nobody up', () => {
+test('endless combining marks on a letter don’t block the service', () => {
   const marks = '\u0301\u0327'.repeat(100_000)
   expect(cleanText(`Ação a${marks}`).length).toBeLessThan(50)
   expect(fold(`Ação a${marks}`)).toBe('acao a')
 })
 
-test('a passage knows the headings that it stands under, whatever the line ends', () => {
+test('each passage has the headings above it, with any kind of line ends', () => {
   const body = 'Muitas palavras que dizem algo. '.repeat(45).trim()
   const text = `# Guia\r\n\r\n## Férias\r\n${body}\r\n\r\n### Venda\r\n${body}\r\n\r\n## Saúde\r\n${body}`
   expect(cutPassages(cleanText(text)).map(({ heads }) => heads)).toEqual([

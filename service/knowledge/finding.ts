@@ -5,7 +5,7 @@ import { BEFORE, judge } from './chance'
 import { countPassages, likeliest, type Readable, rank } from './ranking'
 import { rangeOf } from './tables'
 
-/** A passage that answers a question, with the document that it stands in. */
+/** A passage that was found for a question, with its document. */
 export interface Found extends Readable {
   id: number
   base: number
@@ -14,7 +14,7 @@ export interface Found extends Readable {
   date: number
 }
 
-/** Whether any document of anybody has a word that begins like this one. */
+/** Whether any document of any account has the word, or another form of it. */
 const isKnown = async (store: Store, word: string) => {
   const { rows } = await store.execute('select 1 from passage_words where passage_words match ? limit 1', [
     termOf(word),
@@ -22,7 +22,7 @@ const isKnown = async (store: Store, word: string) => {
   return rows.length > 0
 }
 
-/** A word that nobody ever wrote is a slip: the most usual word beside it is meant. */
+/** Corrects a typing error: a word that no document has is replaced by the most frequent similar one. */
 const meant = async (store: Store, word: string) => {
   const near = nearbyWords(word)
   if (!near.length || isUsual(word) || (await isKnown(store, word))) return word
@@ -33,10 +33,10 @@ const meant = async (store: Store, word: string) => {
   return rows.length ? rows[0].term : word
 }
 
-/** Slips that are mended in one question: each takes a few milliseconds. */
+/** The most typing errors that are corrected in a question: each takes a few milliseconds. */
 const MOST_SLIPS = 3
 
-/** What a question is about, without its slips. */
+/** The topics of a question, with typing errors corrected. */
 const topicsFor = async (store: Store, question: string): Promise<string[]> => {
   const topics = new Set<string>()
   let slips = 0
@@ -48,15 +48,15 @@ const topicsFor = async (store: Store, question: string): Promise<string[]> => {
   return [...topics]
 }
 
-/** How many passages are looked at; the budget of an answer takes fewer. */
+/** The most passages that a search returns. */
 const MOST = 12
-/** What is worth less than this part of the best passage is there by chance. */
+/** Passages below this share of the best score are chance finds, and dropped. */
 const WORTH = 0.5
 
 const FOUND = `select p.id, p.base, d.id as doc, d.name, d.date, p.heads, p.text, p.words from passages p
   join knowledge_docs d on d.id = p.doc where d.ready and`
 
-/** The passages of some bases that say most of these words, each of which counts so much, the best first. */
+/** The passages that match the words best, the best first. `words` has the weight of each word. */
 const search = async (store: Store, bases: number[], words: Map<string, number>): Promise<Found[]> => {
   const { all, having } = await countPassages(store, bases, [...words.keys()].map(termOf))
   const sought = [...words]
@@ -76,8 +76,8 @@ const search = async (store: Store, bases: number[], words: Map<string, number>)
 }
 
 /**
- * The passages of some bases that say most about the last question, the best first. The questions before it say what "and
- * in winter?" is about.
+ * The passages that say most about the last question, the best first. The questions before it are needed for one like "and in
+ * winter?".
  */
 export const findPassages = async (store: Store, bases: number[], questions: string[]): Promise<Found[]> => {
   const last = questions.at(-1) ?? ''
@@ -88,14 +88,14 @@ export const findPassages = async (store: Store, bases: number[], questions: str
   const words = new Map([...counts(wordsOf(last), 1), ...counts(before, BEFORE), ...counts(own, 2)])
   const found = await search(store, bases, words)
   const answers = await judge(store, bases, { questions, own, before })
-  // When none does, the message rather is about something else.
+  // If no passage answers the message, it is probably about something else.
   return found.some(answers) ? found : []
 }
 
-/** A base of so many passages isn't read whole. */
+/** A base with this many passages is too long to be used as a whole. */
 const WHOLE = 40
 
-/** Every passage of some bases in the order of their documents; null when they are longer than that. */
+/** All passages of the bases in order; null if there are too many, or more than `longest` characters. */
 export const wholeBases = async (store: Store, bases: number[], longest: number): Promise<Found[] | null> => {
   const all: Found[] = []
   for (const base of bases) {

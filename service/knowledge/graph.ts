@@ -1,6 +1,6 @@
 import type { KnowledgeGraph, KnowledgeHealth } from '../../common/knowledge'
 
-/** Several graphs as one: the first to name a concept describes it, and no relation leads to nothing. */
+/** Merges graphs. The first description of a concept is kept, and relations with missing concepts are dropped. */
 export const mergeGraphs = (graphs: KnowledgeGraph[]): KnowledgeGraph => {
   const nodes = new Map<string, KnowledgeGraph['nodes'][number]>()
   for (const one of graphs.flatMap(graph => graph.nodes)) if (one.id && !nodes.has(one.id)) nodes.set(one.id, one)
@@ -14,7 +14,7 @@ export const mergeGraphs = (graphs: KnowledgeGraph[]): KnowledgeGraph => {
   return { nodes: [...nodes.values()], edges: [...edges.values()] }
 }
 
-/** How well the knowledge of a base hangs together; null while it holds none. */
+/** Measures how well the concepts of a base are connected; null if it has none. */
 export const healthOf = (
   nodes: { id: string; type: string }[],
   edges: { source: string; target: string }[],

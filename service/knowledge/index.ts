@@ -11,19 +11,16 @@ import { addRoutes } from './routes'
 import { openTables } from './tables'
 import { addUpload } from './upload'
 
-/** Characters of the longest question. What else stands in front of it is read by the model alone. */
+/** Searches use only this many characters from the end of a message. The model reads all of it. */
 const LONGEST = 100_000
 
-/**
- * A question in the person's own words: without data that goes along, and without the name that signs it in a room. Of one
- * with a document in it, what stands behind that.
- */
+/** The person's own words in a message, without attached documents, other data, and in a room the sender's name. */
 export const askedIn = (message: ModelMessage) => {
   const text = withoutData(textOf(message)).slice(-LONGEST)
   return text.includes('[Arquivo anexado: ') ? text.slice(-300) : text.replace(/^\[[^\]\n]{1,80}\] /, '')
 }
 
-/** Everything that documents and pages taught, by thread and by project, and the way of it into conversations. */
+/** The knowledge bases of threads and projects, made from documents and web pages, and their use in conversations. */
 export const openKnowledge = async (backend: Backend, models: Models) => {
   const { store } = backend
   await openTables(store)
@@ -45,8 +42,8 @@ export const openKnowledge = async (backend: Backend, models: Models) => {
 
   return {
     /**
-     * Adds what the bases of a conversation know about its last question. `told` is the record that names the documents;
-     * `count` notes a reply that has come.
+     * Adds what the bases of a conversation know about its last question. `told` is a record that names the documents. Call
+     * `count` once the reply has come, for the statistics of the bases.
      */
     async join(caller: Caller, request: Question) {
       const { messages } = request

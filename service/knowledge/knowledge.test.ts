@@ -38,7 +38,7 @@ const lines = async (answer: Response): Promise<UploadLine[]> =>
 const upload = async (person: Person, where: object, text = POOL, filename = 'regras.md') =>
   lines(await person.post('/knowledge/upload', { ...where, filename, content: base64(text) }))
 
-/** What a streamed reply says of its sources, and what its model was told. */
+/** Asks in a chat. Returns the sources that the reply names, and the messages that the model got. */
 const ask = async (person: Person, where: object, ...questions: string[]) => {
   const messages = questions.map(content => ({ role: 'user', content }))
   const text = await (await person.post('/chat', { stream: true, provider: 'comum', messages, ...where })).text()
@@ -51,7 +51,7 @@ const ask = async (person: Person, where: object, ...questions: string[]) => {
 const count = async (table: string) =>
   Number((await service.backend.store.execute(`select count(*) as n from ${table}`)).rows[0].n)
 
-test('a thread learns from a document, answers from it, and forgets it whole', async () => {
+test('a thread learns from a document, answers from it, and forgets all of it once it is removed', async () => {
   api.answer = analyse
   const ana = await newPerson()
   const thread = { scope: 'thread', threadId: 7 }
@@ -71,7 +71,7 @@ test('a thread learns from a document, answers from it, and forgets it whole', a
     scope: 'thread',
     visao: { nodes: [{ id: 'piscina' }, { id: 'agua-aquecida', type: 'conceito' }] },
   })
-  // Once more changes nothing.
+  // Adding it again changes nothing.
   await upload(ana, thread)
   const { body: status } = await ana.call('/knowledge/status', thread)
   expect(status).toMatchObject({
@@ -96,7 +96,7 @@ test('a thread learns from a document, answers from it, and forgets it whole', a
     expect(await count(table), table).toBe(0)
 })
 
-test('whoever erases everything leaves the threads of others alone', async () => {
+test('clearing the bases of all one’s threads leaves those of others alone', async () => {
   api.answer = analyse
   const [carla, davi] = [await newPerson(), await newPerson()]
   for (const person of [carla, davi]) for (const threadId of [1, 2]) await upload(person, { scope: 'thread', threadId })
@@ -108,7 +108,7 @@ test('whoever erases everything leaves the threads of others alone', async () =>
   for (const threadId of [1, 2]) await davi.call('/knowledge/delete', { scope: 'thread', threadId })
 })
 
-test('members share the bases of their organisation, its administrators rule them, and strangers get nothing', async () => {
+test('members share the bases of their organisation, its administrators manage them, and others have no access', async () => {
   api.answer = analyse
   const people = {
     boss: await newPerson('orgadmin', 'serra'),
@@ -161,11 +161,11 @@ test('members share the bases of their organisation, its administrators rule the
     health: null,
     stats: { hits: 0, misses: 0 },
   })
-  // A thread that is still linked to a project of others talks on without it.
+  // A chat that names a project of others goes on without it.
   expect((await ask(people.other, { projectId }, 'piscina?')).named).toBeUndefined()
 })
 
-test('who joins an organisation keeps the bases that they had, for themselves', async () => {
+test('people who join an organisation keep their own bases, which stay private', async () => {
   const [ana, boss] = [await newPerson(), await newPerson('orgadmin', 'vale')]
   const { id } = (await ana.call('/projects/create', { name: 'Receitas' })).body
   const { id: shared } = (await boss.call('/projects/create', { name: 'Manuais' })).body
@@ -178,7 +178,7 @@ test('who joins an organisation keeps the bases that they had, for themselves', 
   expect([await remove(boss), await remove(ana)]).toEqual([404, 200])
 })
 
-test('administrators see how big and how useful the bases of their people are', async () => {
+test('administrators see how big and how useful the bases of their organisation are', async () => {
   api.answer = analyse
   const [founder, chief, alone] = [await newPerson('superadmin'), await newPerson('orgadmin', 'rio'), await newPerson()]
   for (const person of [founder, alone]) await person.call('/projects/create', { name: 'Só meu' })
@@ -186,7 +186,7 @@ test('administrators see how big and how useful the bases of their people are', 
   const { body } = await chief.call('/projects/create', { name: 'Regras' })
   await upload(chief, { scope: 'project', projectId: body.id })
   for (const question of ['quando a piscina fica quente?', 'xyz?']) await ask(chief, { projectId: body.id }, question)
-  // The thread itself knew this.
+  // This answer comes from the thread's own base, so it is a miss for the project's.
   await upload(chief, { scope: 'thread', threadId: 1 }, 'O café é servido às nove.', 'café.md')
   await ask(chief, { projectId: body.id, threadId: 1 }, 'quando servem o café?')
 
@@ -212,7 +212,7 @@ test('administrators see how big and how useful the bases of their people are', 
     'Vazia',
     'Regras',
   ])
-  // Whoever runs the platform keeps order among them, but doesn't read along.
+  // A SuperAdmin can rename and clear the bases of organisations, but not read them.
   const base = { scope: 'project', projectId: body.id }
   expect((await founder.call('/projects/rename', { projectId: body.id, name: 'Normas' })).status).toBe(200)
   expect((await founder.call('/knowledge/status', base)).status).toBe(404)
@@ -221,7 +221,7 @@ test('administrators see how big and how useful the bases of their people are', 
   expect(await summary(chief)).toMatchObject([{ name: 'Vazia' }, { name: 'Normas', docs: 0 }])
 })
 
-test('copies are exact, and the newer of two stays', async () => {
+test('a copied document is complete, and never replaces a newer version', async () => {
   api.answer = analyse
   const ana = await newPerson()
   const create = async (name: string) => (await ana.call('/projects/create', { name })).body.id as string
@@ -259,7 +259,7 @@ test('copies are exact, and the newer of two stays', async () => {
   expect((await ask(ana, { threadId: 2 }, 'café?')).named).toContain('café.md')
 })
 
-test('what somebody wrote of a document goes only with the right to change it, and with their word', async () => {
+test('a person’s own text about a document is replaced only on purpose, by people who may change it', async () => {
   api.answer = analyse
   const [boss, member] = [await newPerson('orgadmin', 'lago'), await newPerson('member', 'lago')]
   const projectId = (await boss.call('/projects/create', { name: 'Manuais' })).body.id
@@ -277,7 +277,7 @@ test('what somebody wrote of a document goes only with the right to change it, a
 
   const asked = api.asked.length
   expect(await upload(member, base)).toContainEqual({ error: expect.stringMatching(/^Este documento já está na base/) })
-  // Nobody pays for what is refused.
+  // The refused upload asked no model.
   expect(api.asked).toHaveLength(asked)
   await upload(member, own)
   await member.call('/knowledge/promote', { projectId, threadId: 1 })
@@ -285,23 +285,23 @@ test('what somebody wrote of a document goes only with the right to change it, a
   const replaces = [docKey]
   for (const where of [base, own]) await upload(member, { ...where, replaces }, 'A piscina nunca fecha.', 'novas.md')
   expect((await document()).md).toBe(text)
-  // Who may change all leaves a newer version to the one whose document it was.
+  // If an administrator replaces a document by a newer version, that still belongs to the person who added the first.
   const [theirs] = await changeable(member)
   await upload(boss, { ...base, replaces: [theirs.key] }, 'A piscina fecha às duas.', 'novas.md')
   expect(await changeable(member)).toMatchObject([{ name: 'novas.md', size: 25 }])
-  // Nor does it go for an analysis, whoever has that made.
+  // A new analysis doesn't replace the text either, not even an administrator's.
   await upload(boss, base)
   expect((await document()).md).toBe(text)
   expect((await ask(boss, { projectId }, 'quando fecha a piscina?')).told).toContain('**segundas**')
 
-  // Another window still shows what stood there before.
+  // A save from a window that still shows the old text is refused.
   expect((await write('Outro', first)).body).toEqual({ now: { md: text } })
   const both = await Promise.all(['Um', 'Dois'].map(md => write(md, text)))
   const [lost, won] = both.map(({ body }) => body).toSorted((one: object) => ('now' in one ? -1 : 1))
   expect([won, lost.now.md]).toEqual([{}, (await document()).md])
 })
 
-test('an answer of another form is asked for again, and a part that stays unread is counted', async () => {
+test('an analysis in a wrong format is asked for again, and the result shows how much couldn’t be analysed', async () => {
   const ana = await newPerson()
   const thread = { scope: 'thread', threadId: 1 }
   const text = ['Cachorros', 'Gatos'].map(name => `# ${name}\n\n${`${name} dormem muito. `.repeat(450)}`).join('\n\n')
@@ -316,11 +316,11 @@ test('an answer of another form is asked for again, and a part that stays unread
   expect(asked.filter(question => question.includes('não é o JSON pedido')).length).toBeGreaterThan(0)
   expect(result.charsAnalyzed).toBeGreaterThan(0)
   expect(result.charsAnalyzed).toBeLessThan(result.charsTotal)
-  // It can be found all the same.
+  // Searches find that part all the same.
   expect((await ask(ana, { threadId: 1 }, 'quanto dormem os gatos?')).told).toContain('Gatos dormem')
 })
 
-test('a document keeps its analysis where a new one fails for the most part', async () => {
+test('a document keeps its analysis if a new one mostly fails', async () => {
   const ana = await newPerson()
   const thread = { scope: 'thread', threadId: 1 }
   api.answer = analyse
@@ -331,7 +331,7 @@ test('a document keeps its analysis where a new one fails for the most part', as
   expect(meta).toMatchObject({ docs: [{ resumo: lesson.resumo }], nodes: 2 })
 })
 
-test('what fails or is given up leaves nothing behind', async () => {
+test('an upload that fails or is aborted leaves nothing behind', async () => {
   const ana = await newPerson()
   const thread = { scope: 'thread', threadId: 1 }
   api.answer = asked => asked.refuse(401, { error: 'Bad key' })
@@ -344,7 +344,7 @@ test('what fails or is given up leaves nothing behind', async () => {
   expect(await page(`${api.url}/v1/models`)).toEqual({ error: expect.stringContaining('rede interna') })
   expect(await page('file:///etc/passwd')).toEqual({ error: expect.stringContaining('URL inválida') })
 
-  // Who leaves takes everything along, also while the last summary is written.
+  // Disconnecting aborts the upload, even while the last summary is being written.
   const long = Array.from({ length: 200 }, (_, day) => `No dia ${day}, a água da piscina é aquecida à noite.`).join(
     '\n\n',
   )
@@ -366,7 +366,7 @@ test('what fails or is given up leaves nothing behind', async () => {
   }
 })
 
-test('an analysis is paid for like any other question, and a limit is told at once', async () => {
+test('an analysis counts towards the daily limits, and one beyond them is refused at once', async () => {
   const ana = await newPerson()
   api.answer = analyse
   const comum = { enabled: true, dailyMessages: 0, dailyTokens: 1, dailyImages: 0 }
@@ -377,7 +377,7 @@ test('an analysis is paid for like any other question, and a limit is told at on
   })
 })
 
-test('without any API the demonstration model learns by rule and quotes what it was given', async () => {
+test('without any API, documents are analysed by rules, and the demonstration model quotes them', async () => {
   const trial = await startTrial()
   const ana = await trial.newPerson()
   const told = await upload(ana, { scope: 'thread', threadId: 1 })
@@ -391,7 +391,7 @@ test('without any API the demonstration model learns by rule and quotes what it 
   expect(text).toContain('> A água é aquecida somente aos sábados')
 })
 
-test('what a model leaves out or says as a list costs no more than itself', () => {
+test('an analysis is used even if the model left fields out, or sent a list instead of a text', () => {
   const answer = {
     resumo: 'Regras.',
     nodes: [{ id: 'a', label: 'Piscina' }],

@@ -2,19 +2,19 @@ import { withFewMarks } from '../words'
 
 /** A piece of a document, short enough to go with a question and long enough to be understood by itself. */
 export interface Passage {
-  /** The headings that it stands under, the outermost first. */
+  /** The headings above it, the outermost first. */
   heads: string
   text: string
 }
 
-/** More is found in passages of this size than in longer ones, and as much as in shorter ones. */
+/** Searches find more in passages of this size than in longer ones, and as much as in shorter ones. */
 const MOST_WORDS = 400
-/** A line without blanks is one word of any length. */
+/** The most characters of a passage, since a line without spaces is one word of any length. */
 const MOST_CHARACTERS = 4000
-/** A heading begins a new passage only behind this many words: short sections say more together. */
+/** A heading begins a new passage only after this many words: short sections say more together. */
 const FEW_WORDS = 200
 
-/** Chinese has no blanks: two characters make about a word. */
+/** Counts words. Chinese has no spaces: two characters are about a word. */
 export const countWords = (text: string) => text.match(/\p{Script=Han}{1,2}|[^\s\p{Script=Han}]+/gu)?.length ?? 0
 
 const fits = (text: string) => text.length <= MOST_CHARACTERS && countWords(text) <= MOST_WORDS
@@ -43,7 +43,7 @@ const cut = (text: string, joints = JOINTS): string[] => {
   return pieces.flatMap(one => (fits(one) ? [one] : cut(one, rest)))
 }
 
-/** A text with plain line ends and without what no database and no model takes. */
+/** Unifies line ends and accents, and removes characters that databases and models don't take. */
 export const cleanText = (text: string) =>
   withFewMarks(text)
     .replace(/\r\n?/g, '\n')

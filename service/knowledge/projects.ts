@@ -7,12 +7,12 @@ import type { BaseOwner } from './documents'
 
 const ownOf = ({ uid }: Caller) => `person:${uid}`
 
-/** An organisation's projects are its members'; who belongs to none makes projects of their own. */
+/** The owner of a project that the caller creates: their organisation, or else they themselves. */
 export const ownerOf = (caller: Caller) => (caller.member?.orgId ? `org:${caller.member.orgId}` : ownOf(caller))
 
 export const mayManage = ({ member }: Caller) => !member?.orgId || ['orgadmin', 'superadmin'].includes(member.role)
 
-/** Whoever may see a project adds to it; a document is changed by who added it. */
+/** Tells which documents the caller may change: in a project that others manage, only those that the caller added. */
 export const mayChange =
   (caller: Caller, base: BaseOwner) =>
   ({ addedBy }: { addedBy: string }) =>
@@ -29,8 +29,8 @@ export const openProjects = async (store: Store) => {
   }
 
   /**
-   * The project's base for whoever may see it, or manage it. To all others it doesn't exist. Whoever runs the platform may
-   * also rename, clear and delete those of organisations, without seeing what is in them.
+   * The base of a project. Throws if the caller may not see it or, with `toManage`, not manage it. A SuperAdmin manages the
+   * projects of all organisations, without seeing what is in them.
    */
   const baseOf = async (caller: Caller, projectId: string, toManage = false): Promise<BaseOwner> => {
     const all = toManage && caller.member?.role === 'superadmin'
@@ -44,7 +44,7 @@ export const openProjects = async (store: Store) => {
   }
 
   return {
-    /** The organisation's first. Whoever joined one keeps what they had before. */
+    /** The organisation's projects, then the caller's own from before they joined it. */
     async list(caller: Caller): Promise<KnowledgeProject[]> {
       const { rows } = await store.execute(
         'select id, name, owner from knowledge_projects where owner in (?, ?) order by owner, created_at, id',
@@ -67,7 +67,7 @@ export const openProjects = async (store: Store) => {
       await store.execute('delete from knowledge_projects where id = ?', [projectId])
     },
     baseOf,
-    /** The base that a request names; one to be cleared belongs to a manager. */
+    /** The base that a request names. With `toClear`, the caller has to be its manager. */
     async reach(caller: Caller, base: KnowledgeBase, toClear = false): Promise<BaseOwner> {
       if (base.scope === 'thread') return `thread:${caller.uid}:${base.threadId}`
       return baseOf(caller, base.projectId, toClear)

@@ -8,7 +8,7 @@ export const countPassages = async (store: Store, bases: number[], terms: string
     bases.flatMap((base): Statement[] => {
       const [first, last] = rangeOf(base)
       return [
-        // As many as were ever written. To count those that are left, the database would read them all.
+        // Includes deleted passages: to count only the others, the database would have to read them all.
         ['select max(id) - ? as n from passages where id between ? and ?', [first, first, last]],
         ...terms.map(
           (term): Statement => [
@@ -26,18 +26,18 @@ export const countPassages = async (store: Store, bases: number[], terms: string
   return { all, having }
 }
 
-/** A word that is looked for, and how much a passage is worth that has it. */
+/** A word to search for, and the score that it gives a passage. */
 interface Sought {
   word: string
   worth: number
 }
 
-/** Passages whose text is looked at, for each that is wanted. */
+/** Passages that are read for each one that is wanted. */
 const LOOKED_AT = 3
 
 /**
- * The ids of the passages that have most of what is sought. The index has an order of its own, but counts each word over
- * everybody's passages for it: this one costs no more than the asked bases hold.
+ * The ids of the passages that have most of the words. The index can rank by itself, but for that counts each word in the
+ * passages of all accounts. This query only reads those of the given bases.
  */
 export const likeliest = async (store: Store, bases: number[], sought: Sought[], most: number): Promise<number[]> => {
   const having = sought.map(
@@ -57,28 +57,28 @@ export const likeliest = async (store: Store, bases: number[], sought: Sought[],
     .map(({ id }) => id)
 }
 
-/** How little a word tells more each time that it comes again, and how much less it tells in a long passage. */
+/** The parameters k1 and b of BM25: how much repetitions of a word add, and how much less it counts in a long passage. */
 const SATURATION = 1.2
 const LENGTH = 0.75
 
-/** A passage with all that a question may find it by. */
+/** A passage with all texts that searches look at. */
 export interface Readable {
-  /** Of its document. */
+  /** The name of its document. */
   name: string
   heads: string
   text: string
-  /** What people may ask for it with, as the analysis found it. */
+  /** Words that people may search for it with, from the analysis. */
   words: string
 }
 
-/** Puts passages in the order of what they say of the words that are sought, by how often and in how long a text (BM25). */
+/** Sorts passages by how well they match the words, with the BM25 formula. */
 export const rank = <T extends Readable>(passages: T[], sought: Sought[]) => {
   const read = passages.map(passage => ({
     passage,
     its: allWords([passage.name, passage.heads, passage.text, passage.words].join('\n')),
   }))
   const usual = read.reduce((sum, { its }) => sum + its.length, 0) / read.length
-  const isMeant = sought.map(({ word }) => {
+  const matches = sought.map(({ word }) => {
     const term = termOf(word)
     const start = term.slice(1, -2)
     return term.endsWith('*') ? (other: string) => other.startsWith(start) : (other: string) => other === word
@@ -87,7 +87,7 @@ export const rank = <T extends Readable>(passages: T[], sought: Sought[]) => {
     .map(({ passage, its }) => {
       const shortness = SATURATION * (1 - LENGTH + (LENGTH * its.length) / usual)
       const worth = sought.reduce((sum, one, at) => {
-        const times = its.filter(isMeant[at]).length
+        const times = its.filter(matches[at]).length
         return sum + (one.worth * times * (SATURATION + 1)) / (times + shortness)
       }, 0)
       return { passage, worth }

@@ -4,12 +4,12 @@ import { parentPort } from 'node:worker_threads'
 import { readDocument } from '../../common/extract/read'
 import { cleanText, countWords, cutPassages, type Passage } from './passages'
 
-/** What is to be read. It comes from anybody, so it is read in a thread beside the service, which may be ended at any moment. */
+/** A document to read. It may come from anybody, so it is read in a worker thread, which can be ended at any moment. */
 export interface ToRead {
   name: string
   type: string
   bytes: Uint8Array<ArrayBuffer>
-  /** The web address that it came from. */
+  /** The address, if this was fetched from the web. */
   url?: string
 }
 
@@ -23,7 +23,7 @@ export type FromReader = { done: number } | { read: ReadText } | { reason: strin
 
 const textOf = async ({ name, type, bytes, url }: ToRead): Promise<{ text: string | null; reason?: string }> => {
   if (url && /html/.test(type)) {
-    // Most of what comes is no web page, and its reader takes long to start.
+    // Loaded only when it is needed, since it takes long to start.
     const { readArticle } = await import('./article')
     return { text: readArticle(bytes, type) }
   }
@@ -35,7 +35,7 @@ const textOf = async ({ name, type, bytes, url }: ToRead): Promise<{ text: strin
   })
 }
 
-/** A file that was read without finding anything says so in brackets. */
+/** What `readDocument` returns for a file without any text. */
 const EMPTY = /^\[.*\]\s*\(sem texto[^)]*\)$/
 
 parentPort!.on('message', async (asked: ToRead) => {

@@ -17,7 +17,7 @@ const drawings = (pages: number) => {
   return new Uint8Array(Buffer.from(`%PDF-1.4\n${text}trailer<</Size ${pages + 4}/Root 1 0 R>>\n%%EOF`, 'latin1'))
 }
 
-test('a small file that would be read for hours is given up, although it goes on', async () => {
+test('a small file that would take hours is given up, even while it makes progress', async () => {
   const { setTimeout: later } = globalThis
   const pass = (ms: number) => new Promise(done => later(done, ms))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

@@ -12,21 +12,21 @@ const READER = join(
   'reader.js',
 )
 
-/** Documents that are read at once: each takes a processor and some hundred megabytes. */
+/** Documents that are read at the same time: each takes a processor and some hundred megabytes. */
 const MOST = 2
 /** Milliseconds without progress after which a document counts as unreadable. */
 const PATIENCE = 60_000
-/** Milliseconds for the whole of it: a small file can have thousands of pages that each take seconds. */
+/** Milliseconds for a whole document: even a small file can have thousands of pages that each take seconds. */
 const longest = ({ length }: Uint8Array) => 120_000 + (30_000 * length) / 2 ** 20
 
-/** Milliseconds that a thread waits for the next document. Its start takes longer than most documents do. */
+/** Milliseconds that an idle worker is kept for the next document. Starting one takes longer than most documents. */
 const REST = 30_000
 
 const resting = new Map<Worker, NodeJS.Timeout>()
 
 const start = () => {
   const worker = new Worker(READER, { resourceLimits: { maxOldGenerationSizeMb: 1024 } })
-  // Whoever waits for it hears of the error too; while it rests nobody does.
+  // Without a listener, an error of an idle worker would end the service. `run` has its own for a busy one.
   worker.on('error', () => {})
   worker.once('exit', () => resting.delete(worker))
   return worker
@@ -44,14 +44,14 @@ const wake = () => {
 
 const rest = (worker: Worker) => {
   resting.set(worker, setTimeout(() => worker.terminate(), REST).unref())
-  // It keeps no service alive.
+  // An idle worker must not keep the service from ending.
   worker.unref()
 }
 
 let reading = 0
 const waiting: (() => void)[] = []
 
-/** A thread that had trouble with a document reads no other one. */
+/** Reads a document in a worker. After any trouble, the worker is ended instead of reused. */
 const run = (asked: ToRead, signal: AbortSignal) =>
   new Promise<ReadText>((done, fail) => {
     const worker = wake()
@@ -82,11 +82,11 @@ const run = (asked: ToRead, signal: AbortSignal) =>
     let patience = setTimeout(unreadable, PATIENCE)
     signal.addEventListener('abort', stop)
     worker.on('message', hear).on('error', failed)
-    // The worker takes the bytes away.
+    // The bytes move to the worker instead of being copied.
     worker.postMessage(asked, [asked.bytes.buffer])
   })
 
-/** Reads a document or page in a thread of its own, so that nothing in it holds up or harms the service. */
+/** Reads a document or page in a thread of its own, so that nothing in it can block or harm the service. */
 export const readText = async (asked: ToRead, signal: AbortSignal): Promise<ReadText> => {
   while (reading >= MOST) await new Promise<void>(next => waiting.push(next))
   reading++

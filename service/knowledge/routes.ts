@@ -36,7 +36,6 @@ const addProjects = (backend: Backend, projects: Projects) => {
   })
 }
 
-/** The routes of the bases themselves. */
 export const addRoutes = (backend: Backend, projects: Projects) => {
   const { store } = backend
   addProjects(backend, projects)
@@ -84,9 +83,9 @@ export const addRoutes = (backend: Backend, projects: Projects) => {
     demandChange(caller, owner, document)
     const now = { md: document.md }
     if (!isMadeFrom(from, now)) return { now }
-    // Writing it takes a while, in which somebody else may have done the same, or removed it.
-    const stands = await documents.reviseDocument(store, owner, document, md)
-    return stands === 'new' ? {} : update(input, caller, context)
+    // Saving takes a while. If the document was changed or removed meanwhile, all starts again.
+    const outcome = await documents.reviseDocument(store, owner, document, md)
+    return outcome === 'new' ? {} : update(input, caller, context)
   }
   post(backend, updateDocument, { limit: 1024 * 1024 }, update)
 

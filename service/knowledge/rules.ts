@@ -1,7 +1,7 @@
 import { wordsOf } from '../words'
 import { idOf, type Lesson, type Part } from './analysis'
 
-/** Capital letters in the middle of a sentence, with the small words between them. */
+/** Matches names: capitalised words in the middle of a sentence, with the small words between them. */
 const NAME = /(?<=[\p{Ll}\d,;:)"”] )\p{Lu}[\p{L}\d-]+(?: (?:d[aeo]s? |of |de la |del )?\p{Lu}[\p{L}\d-]+)*/gu
 const LONG_WORD = /\p{L}{6,}/gu
 
@@ -12,7 +12,7 @@ const sentencesOf = (text: string) =>
     .map(sentence => sentence.trim())
     .filter(sentence => sentence.length > 3)
 
-/** What comes most often, at least so many times. */
+/** The most frequent items, eight at most, that occur at least `least` times. */
 const often = (all: string[], least: number) => {
   const counts = new Map<string, number>()
   for (const one of all) counts.set(one, (counts.get(one) ?? 0) + 1)
@@ -23,10 +23,7 @@ const often = (all: string[], least: number) => {
     .map(([one]) => one)
 }
 
-/**
- * What a part teaches as far as rules can tell, for whoever has no model yet: its headings, names and frequent words are
- * concepts, and what stands in one sentence is related.
- */
+/** Analyses a part without a model: headings, names and frequent words become concepts, related if they share a sentence. */
 export const learnByRule = ({ passages }: Part): Lesson => {
   const text = passages.map(passage => passage.text).join('\n')
   const sentences = sentencesOf(text)

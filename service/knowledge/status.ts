@@ -4,9 +4,9 @@ import type { Store } from '../store'
 import type { BaseOwner } from './documents'
 import { healthOf } from './graph'
 
-/** Bytes of all analyses of a base that go with its status. */
+/** The status of a base includes its analyses only if all of them together have at most this many bytes. */
 const LIGHT = 1_000_000
-/** Documents whose graphs are read at once. */
+/** Documents whose graphs are read at a time. */
 const STEP = 50
 
 const measure = async (store: Store, docs: number[]) => {
@@ -46,7 +46,7 @@ const find = async (store: Store, owner: BaseOwner): Promise<Kept | undefined> =
   return rows[0]
 }
 
-/** Worked out once after each change of the base. */
+/** The health of a base, which is measured once after each change and then stored. */
 export const healthOfBase = async (
   store: Store,
   { id, updated, health }: Pick<Kept, 'id' | 'updated' | 'health'>,
@@ -70,7 +70,7 @@ export const countConcepts = async (store: Store, owner: BaseOwner) => {
   return (base && (await healthOfBase(store, base)))?.nodes ?? 0
 }
 
-/** What a base holds and how well it hangs together. */
+/** The documents, concepts and statistics of a base. */
 export const statusOf = async (
   store: Store,
   owner: BaseOwner,
@@ -79,7 +79,7 @@ export const statusOf = async (
   const base = await find(store, owner)
   if (!base) return { health: null, stats: { hits: 0, misses: 0 } }
   const health = await healthOfBase(store, base)
-  // The page asks for this whenever it shows a base, so the analyses come along only while they are light.
+  // The page asks for this whenever it shows a base, so the analyses are left out if they are too long.
   const { rows } = await store.execute(
     `with docs as (select * from knowledge_docs where ready and base = ?),
       light as (select sum(octet_length(md) + octet_length(resumo)) <= ${LIGHT} as yes from docs)

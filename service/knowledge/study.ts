@@ -7,9 +7,9 @@ import type { Passage } from './passages'
 import { learnByRule } from './rules'
 import { written } from './written'
 
-/** Characters that a model reads at once: small ones on a person's own machine take little more with their answer. */
+/** Characters that a model gets at a time: small models on a person's own machine can't take much more. */
 const PART = 6000
-/** A part costs a request: of a longer document the rest can be found, but isn't analysed. */
+/** The most parts that are analysed, since each costs a request. Searches find the rest of a document all the same. */
 const MOST_PARTS = 100
 /** Parts that are analysed at the same time. */
 const LANES = 4
@@ -31,8 +31,8 @@ const partsOf = (document: string, passages: Passage[]): Part[] => {
 const charsOf = (passages: Passage[]) => passages.reduce((sum, { text }) => sum + text.length, 0)
 
 /**
- * Learns from a document, part by part. A part whose analysis fails is passed over and its characters don't count; when an
- * API refuses before anything was learnt, it refuses the whole.
+ * Analyses a document part by part. A part that fails is skipped, and its characters don't count as analysed. But if the API
+ * refuses before any part has succeeded, this throws.
  */
 export const study = async (
   name: string,
@@ -58,12 +58,12 @@ export const study = async (
   let learnt = false
   const ask = model === 'demonstration' ? null : model
   tell({ fase: 'conceitos', feito, total })
-  const lane = async () => {
+  const work = async () => {
     while (next < total) {
       signal.throwIfAborted()
       const at = next++
       try {
-        // Rules never wait for anything, so others would.
+        // Rules run without any pause, so `breathe` lets other requests in.
         lessons[at] = ask ? await learn(ask, parts[at], wishes) : await breathe(learnByRule(parts[at]))
         learnt ||= !!lessons[at]
       } catch (error) {
@@ -74,13 +74,13 @@ export const study = async (
       tell({ fase: 'conceitos', feito, total, etaSeg })
     }
   }
-  await Promise.all(Array.from({ length: LANES }, lane))
+  await Promise.all(Array.from({ length: LANES }, work))
 
   const summaries = lessons.flatMap(lesson => lesson?.summary ?? [])
   let resumo = summaries.join('\n\n')
   if (ask && summaries.length > 1) {
     tell({ fase: 'resumoFinal' })
-    // Without it the summaries of the parts stand side by side.
+    // If this fails, the summaries of the parts are used side by side.
     resumo = (await summarise(ask, name, summaries, wishes).catch(() => '')) || resumo
   }
   const analysed = parts.flatMap(({ passages }, at) => (lessons[at] ? passages : []))
@@ -93,7 +93,7 @@ export const study = async (
     resumo,
     charsTotal: charsOf(passages),
     charsAnalyzed: charsOf(analysed),
-    /** Whether most of what was to be analysed was passed over. */
+    /** Whether more than half of the parts failed. */
     isPoor: lessons.filter(lesson => !lesson).length > total / 2,
   }
 }

@@ -1,17 +1,17 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { Statement, Store } from '../store'
 
-/** Ids of passages are base × ROOM + n: a range of ids is a base, by which the index filters at no cost. */
+/** The id of a passage is base × ROOM + n. So each base is a range of ids, by which the search index filters at no cost. */
 export const ROOM = 2 ** 26
 
 /** The first and the last id that a base's passages may have. */
 export const rangeOf = (base: number) => [base * ROOM, (base + 1) * ROOM - 1]
 
 /**
- * No id is ever given twice: what is still written into a base that was deleted never ends up in somebody else's.
+ * Ids are never used again (`autoincrement`): what is still being written into a deleted base can't end up in another one.
  *
- * A document that isn't `ready` doesn't exist for anybody: it is being written, or its passages are being removed. So a
- * document comes and goes whole, although the database never works on more than a few passages at a time.
+ * Only a document that is `ready` is visible. So it appears and disappears as a whole, although its passages are written and
+ * deleted a few at a time.
  */
 const TABLES = {
   knowledge_bases: `id integer primary key autoincrement, owner text not null unique, updated_at integer not null, health text,
@@ -28,7 +28,7 @@ const INDEXES = {
   knowledge_sizes_account: 'knowledge_sizes (account)',
   passages_doc: 'passages (doc)',
 }
-/** What is no plain table or index. */
+/** Tables and indexes that `makeTables` can't make. */
 const OTHERS = [
   'create unique index if not exists knowledge_docs_key on knowledge_docs (base, key) where ready',
   `create table if not exists concepts (
@@ -45,10 +45,10 @@ const OTHERS = [
   `create virtual table if not exists known_words using fts5vocab(passage_words, 'row')`,
 ]
 
-/** Passages removed at once: the database works on the service's own thread, and meanwhile nobody is served. */
+/** Passages deleted at a time: the database runs on the service's own thread, and blocks all requests meanwhile. */
 const STEP = 200
 
-/** Removes what is left of a document that isn't ready. */
+/** Deletes all rows of a document that isn't ready. */
 export const erase = async (store: Store, doc: number) => {
   const some = `select id from passages where doc = ? limit ${STEP}`
   const remove = (where: string): Statement => [`delete from ${where}`, [doc]]
@@ -71,7 +71,7 @@ export const erase = async (store: Store, doc: number) => {
   )
 }
 
-/** Milliseconds after which an unready document was left behind by a service that ended. */
+/** Milliseconds after which a document that isn't ready must be left over from a service that has ended. */
 const LEFT_BEHIND = 60 * 60 * 1000
 
 export const openTables = async (store: Store) => {

@@ -18,19 +18,19 @@ import { fetchPage } from './web-page'
 
 type Upload = Taken<typeof uploadDocument.body>
 
-/** Room for 12 MB of a document in base64. */
+/** Bytes of a request: room for a document of 12 MB in base64. */
 const LIMIT = 20 * 1024 * 1024
 /** Characters of an analysis that are kept for people to read. */
 const LONGEST_MD = 200_000
 /**
- * Uploads that one account may have under way: each can take minutes. Every copy of the service protects its own machine;
- * what the models take is counted for all of them.
+ * The most uploads that an account can have running at a time, since each may take minutes. Each copy of the service counts its
+ * own: this only protects its machine, while the use of models is limited for all copies together.
  */
 const MOST = 6
-/** Milliseconds between two signs of life. */
+/** Milliseconds after which the latest progress is sent again, to keep the connection open. */
 const PULSE = 10_000
 
-/** Asks again a little later where an API got too many requests. */
+/** Retries twice, after a pause, if an API gets too many requests. */
 const patiently = async <Answer>(ask: () => Promise<Answer>, signal: AbortSignal): Promise<Answer> => {
   for (const pause of [3000, 12_000]) {
     try {
@@ -43,7 +43,7 @@ const patiently = async <Answer>(ask: () => Promise<Answer>, signal: AbortSignal
   return ask()
 }
 
-/** The way to the model that a person has chosen for analyses, or else to the one they talk with. */
+/** Returns a function that asks the model chosen for analyses, or else the default one; "demonstration" if that is built in. */
 const analystOf = async ({ access }: Backend, models: Models, caller: Caller, signal: AbortSignal) => {
   const { api, choice } = await models.serving(caller, 'analise')
   if (!api) throw new Refusal(400, 'Nenhuma IA disponível para a análise. Adicione uma em Configurações → IA.')
@@ -57,7 +57,7 @@ const analystOf = async ({ access }: Backend, models: Models, caller: Caller, si
   return ask
 }
 
-/** The same document has the same key, in whatever base it stands; a page has that of its address. */
+/** The key of a document, which is the same in every base. That of a web page is made from its address. */
 const keyOf = (name: string, content: string | Uint8Array) =>
   createHash('sha256').update(`${name}\n`).update(content).digest('hex').slice(0, 32)
 
@@ -104,7 +104,7 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     const file = url
       ? await fetchPage(models.pages, url, signal)
       : { bytes: new Uint8Array(Buffer.from(upload.content ?? '', 'base64')), type: mimeType }
-    // The study of it may take minutes.
+    // Frees the memory, since the analysis may take minutes.
     upload.content = undefined
     const size = file.bytes.length
     const key = url ? keyOf('', url) : keyOf(name, file.bytes)
@@ -123,18 +123,18 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
     })
     const { graph, resumo, charsTotal, charsAnalyzed } = studied
     const md = (docMd ?? studied.md).slice(0, LONGEST_MD)
-    // The last summary is passed over when it fails, also because somebody stopped the whole.
+    // `study` ignores a failure of the last summary, even if it comes from an abort.
     signal.throwIfAborted()
-    // The text is the same: an analysis that mostly failed takes the place of one that says less, and of no other.
+    // An analysis that mostly failed must not replace a better one of the same text.
     const older = there && !url && studied.isPoor && (await readDocument(backend.store, base, key))
     if (older && older.graph.nodes.length > graph.nodes.length) throw poorer()
     tell({ fase: 'salvando' })
-    // Once more: the project may be gone since, or not this person's any longer.
+    // Checked again, since the project may have been deleted meanwhile, or the caller may have lost access to it.
     const owner = await ownerOf(caller, upload)
     const document = { ...studied, md, key, name, size, addedBy: caller.uid, date: Date.now() }
-    const stands = owner && (await put(caller, owner, document, upload.replaces))
-    if (stands === 'old') throw notYours()
-    if (stands === 'nothing') throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
+    const outcome = owner && (await put(caller, owner, document, upload.replaces))
+    if (outcome === 'old') throw notYours()
+    if (outcome === 'nothing') throw new Refusal(404, 'Esta base de conhecimento foi apagada.')
     const { nodes, edges } = graph
     return {
       fim: true,
@@ -169,12 +169,12 @@ export const addUpload = (backend: Backend, projects: Projects, models: Models) 
         const pulse = setInterval(() => write(latest), PULSE)
         void work(caller, upload, stop.signal, tell)
           .then(write, error => {
-            // Whoever hung up hears of nothing.
+            // After an abort, nobody reads the error.
             if (!stop.signal.aborted) write(asRefusal(error, uploadDocument.path).refused)
           })
           .finally(() => {
             clearInterval(pulse)
-            // A part that failed may have left others under way.
+            // If one part failed, others may still be running.
             stop.abort()
             const left = underWay.get(caller.uid)! - 1
             if (left) underWay.set(caller.uid, left)

@@ -33,7 +33,7 @@ afterAll(() => outside.close())
 const { signal } = new AbortController()
 const fetched = (path: string) => fetchPage(outside, `http://127.0.0.1:${links}${path}`, signal)
 
-test('an address is followed to another host, and its article is read in its own letters', async () => {
+test('follows a redirect to another host, and reads the article in its own encoding', async () => {
   const { passages } = await readText({ name: 'visita.url', url: 'x', ...(await fetched('/visita')) }, signal)
   expect(passages.map(({ heads }) => heads)).toEqual(['Visita', 'Visita › Horário'])
   expect(passages[0].text).toContain('O museu abre às quintas')
@@ -43,7 +43,7 @@ test('an address is followed to another host, and its article is read in its own
 test.each([
   [5, false],
   [4900, true],
-])('of a page that is %i levels deep, what stands around its article is read: %s', async (depth, isRead) => {
+])('in a page nested %i levels deep, the text around the article is read too: %s', async (depth, isRead) => {
   const page = `${'<div>'.repeat(depth)}<div class="sidebar">Loja</div><h2>Horário</h2><p>${paragraph}</p>`
   const file = { name: 'a.url', url: 'x', type: 'text/html; charset=utf-8', bytes: new TextEncoder().encode(page) }
   const { passages } = await readText(file, signal)

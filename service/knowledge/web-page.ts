@@ -8,11 +8,11 @@ const tooLarge = () => new Refusal(400, 'A página é grande demais: o limite é
 const HEADERS = {
   Accept: 'text/html,application/xhtml+xml,application/pdf,text/*;q=0.9,*/*;q=0.5',
   'Accept-Encoding': 'identity',
-  // Many sites turn away whoever has no name.
+  // Many sites refuse requests without a user agent.
   'User-Agent': 'Mozilla/5.0 (compatible; Velmora)',
 }
 
-/** Fetches what stands at an address that somebody typed. `outside` reaches public addresses only. */
+/** Fetches the page or file at an address that a person typed. `outside` must reach public addresses only. */
 export const fetchPage = async (outside: Outside, address: string, signal: AbortSignal) => {
   const url = URL.canParse(address) ? new URL(address) : null
   if (!url || !/^https?:$/.test(url.protocol) || url.username) {
@@ -29,7 +29,7 @@ export const fetchPage = async (outside: Outside, address: string, signal: Abort
     const bytes = await readBytes(answer, MOST_BYTES, tooLarge)
     return { bytes: new Uint8Array(bytes), type: answer.headers['content-type'] ?? '' }
   } catch (error) {
-    // What is said of a model API that can't be reached would puzzle whoever typed the address of a page.
+    // The errors of `outside` speak of a model API, which would puzzle people who typed the address of a page.
     if (error instanceof Refusal && error.status === 424) {
       throw new Refusal(400, 'A página não pôde ser aberta. Confira o endereço e tente de novo.')
     }

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { ALLOWED_COMMANDS, type DistributedServer, type GivenServer, isAllowedCommand } from '../../common/mcp/servers'
 import { Refusal } from '../api/refusal'
 
-/** A server as it is given to people: either a program of the allowed ones, or an address in the cloud. */
+/** Checks a server before it is distributed: it needs either an allowed command, or an https address. */
 export const distributable = (server: DistributedServer): DistributedServer => {
   const { nome, descricao, command, url } = server
   const refuse = (text: string, more = {}) => new Refusal(400, text, { nome, ...more })
@@ -22,7 +22,7 @@ export const distributable = (server: DistributedServer): DistributedServer => {
   return server
 }
 
-/** The servers of a list that takes the place of another one. Those that stay keep their time, whatever is said about them. */
+/** Adds to each server of a new list when it was added. Earlier ones keep their time, even with a new description. */
 export const givenFrom = (servers: DistributedServer[], before: GivenServer[], now = Date.now()): GivenServer[] => {
   const bare = (server: GivenServer) => ({ ...server, descricao: '', addedAt: undefined })
   return servers.map(server => {

@@ -15,7 +15,7 @@ import type { Owner } from '../models/registry'
 import { distributable, givenFrom } from './distribution'
 import { openLists } from './lists'
 
-/** Tool servers: what people get from the platform and their organisation, and the copy of their own that their devices share. */
+/** Routes for tool servers: those that the platform and organisations distribute, and people's own, for all their devices. */
 export const addToolServers = async (backend: Backend) => {
   const { settings, store } = backend
   const lists = await openLists(store, openKeyBox(settings.data, 'mcp-keys'))

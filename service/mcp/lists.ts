@@ -2,12 +2,12 @@ import type { KeyBox } from '../models/keys'
 import type { Owner } from '../models/registry'
 import type { Store } from '../store'
 
-/** Lists of tool servers: people's own, and what the platform and organisations give to theirs. */
+/** Stores lists of tool servers: people's own, and those that the platform and organisations distribute. */
 export const openLists = async (store: Store, keys: KeyBox) => {
-  // Encrypted whole, since tokens and keys stand all over them.
+  // Lists are encrypted as a whole, since tokens and keys can be anywhere in them.
   await store.makeTables({ mcp_lists: 'owner text primary key, sealed text not null' })
   return {
-    /** Null where none was saved, or where the secret that it was sealed with is lost. */
+    /** Null if no list was saved, or if the secret that encrypted it is lost. */
     async of<Server>(owner: Owner): Promise<Server[] | null> {
       const { rows } = await store.execute('select sealed from mcp_lists where owner = ?', [owner])
       const opened = rows.length ? keys.open(rows[0].sealed, owner) : null

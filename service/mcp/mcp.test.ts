@@ -30,7 +30,7 @@ test('people get the servers of the platform and of their own organisation', asy
   expect((await boss.call('/admin/mcp-get', { orgId: ours })).body).toMatchObject({ org: [local], orgId: ours })
 })
 
-test('only allowed programs and encrypted addresses are distributed, and only to one’s own people', async () => {
+test('only allowed commands and https addresses are distributed, and only within one’s own organisation', async () => {
   for (const [server, error] of [
     [{ nome: 'x', command: 'bash' }, /^x: o comando bash não pode/],
     [{ nome: 'x', command: '/tmp/npx' }, /\/tmp\/npx não pode/],
@@ -48,7 +48,7 @@ test('only allowed programs and encrypted addresses are distributed, and only to
   expect(await namesFor(ana)).toEqual(['notas', 'arquivos'])
 })
 
-test('a server that was taken away, or another one meanwhile, comes back as a new one', async () => {
+test('a server that was removed or replaced counts as new when it comes back', async () => {
   const stranger = { ...cloud, url: 'https://mcp.outro.exemplo/mcp' }
   const give = async (...servers: object[]) => {
     await boss.call('/admin/mcp-set', { scope: 'global', servers })
@@ -58,7 +58,7 @@ test('a server that was taken away, or another one meanwhile, comes back as a ne
   await give()
   const first = await give(cloud)
   expect(first).toBeGreaterThan(0)
-  // What an administrator's page sends back says nothing of the time.
+  // The `addedAt` that a page sends is ignored.
   expect(await give({ ...cloud, nome: 'outro' }, { ...cloud, descricao: 'Notas', addedAt: 1 })).toBe(first)
   for (const between of [[], [stranger]]) {
     const before = await give(cloud)
@@ -67,7 +67,7 @@ test('a server that was taken away, or another one meanwhile, comes back as a ne
   }
 })
 
-test('an account’s own list reaches its devices, and nobody reads the tokens in it', async () => {
+test('a person’s own list reaches all their devices, and its tokens are stored encrypted', async () => {
   expect((await ana.call('/me/mcp-nuvem-get')).body).toEqual({})
   const lista = [
     { ...cloud, descricao: '', enabled: false, token: 'ficha-secreta' },

@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { passOn, readCompletion, saidIn } from './answer'
 
-test('a long line that comes in tiny pieces holds nobody up', async () => {
+test('a long record that comes in tiny pieces is read quickly', async () => {
   const page = Object.assign(new PassThrough(), { headersSent: true })
   const pieces = ['data: {"choices":[{"delta":{"content":"', 'a'.repeat(3e6), ...Array(1e4).fill('b'), '"}}]}\n']
   const said = text(page)
@@ -13,7 +13,7 @@ test('a long line that comes in tiny pieces holds nobody up', async () => {
   expect(await said).toMatch(/"content":"a+b+"\}\}\]\}\ndata: \[DONE\]\n$/)
 })
 
-test('what came before the connection broke is passed on, in however many pieces', async () => {
+test('what came before the connection broke is passed on, however many pieces it came in', async () => {
   const page = Object.assign(new PassThrough(), { headersSent: true })
   const answer = new Readable({ read() {} })
   const said = text(page)
@@ -30,7 +30,7 @@ test('what came before the connection broke is passed on, in however many pieces
 test.each<[string, (answer: Readable) => unknown]>([
   ['ends', answer => answer.push(null)],
   ['breaks', answer => answer.destroy(new Error('aborted'))],
-])('an answer that %s before its first word has failed, also for who was told to wait', async (_, end) => {
+])('an answer that %s before its first word is rejected, even if the page was already told to wait', async (_, end) => {
   const page = Object.assign(new PassThrough(), { headersSent: true })
   const answer = new Readable({ read() {} })
   const passed = passOn(answer, page as unknown as ServerResponse)
@@ -38,7 +38,7 @@ test.each<[string, (answer: Readable) => unknown]>([
   await expect(passed).rejects.toMatchObject({ refused: { error: 'A resposta da API parou no meio.', after: 0 } })
 })
 
-test('what a model has written into a call counts, also where the call has no end', async () => {
+test('the size of an answer includes the arguments of a tool call, even of one that was cut off', async () => {
   const page = Object.assign(new PassThrough(), { headersSent: true })
   page.resume()
   const answer = new Readable({ read() {} })
@@ -62,7 +62,7 @@ test.each<[string, (answer: Readable) => Promise<unknown>]>([
   ],
   ['whole', async answer => ({ bytes: saidIn(await readCompletion(answer as IncomingMessage)).length })],
 ])(
-  'others are served while an API says nothing at great length, and its last word still counts: %s',
+  'a flood of empty lines from an API doesn’t block other requests, and the text after it still arrives: %s',
   async (_, take) => {
     let turns = 0
     const count = () => {
@@ -77,7 +77,7 @@ test.each<[string, (answer: Readable) => Promise<unknown>]>([
   },
 )
 
-test('whoever reads a whole answer gets it without the thoughts in front of it', () => {
+test('the text of a complete answer comes without the thoughts in front of it', () => {
   const content = '<think>\nEle quer {"a": …}\n</think>\n\n{"a": 1}'
   expect(saidIn({ choices: [{ message: { role: 'assistant', content } }] })).toBe('{"a": 1}')
 })

@@ -19,30 +19,30 @@ import type { Answered } from './spending'
 export const STREAM = {
   'Content-Type': 'text/event-stream; charset=utf-8',
   'Cache-Control': 'no-store',
-  // Proxies that collect answers before they pass them on leave this one alone.
+  // Keeps reverse proxies from buffering the stream.
   'X-Accel-Buffering': 'no',
 }
 
-/** Milliseconds that an API has to end an answer which is complete. */
+/** Milliseconds that an API has to close its response after the last record. */
 const LINGERING = 1000
 
-/** Characters of a streamed answer that are read at once. */
+/** Characters of a stream that are parsed in one go. */
 const SOME = 16 * 1024
 
-/** What a streamed answer says to whoever reads it. */
+/** The format in which an answer is streamed. Agents and other programs get another one than chats. */
 export interface Form {
-  /** The records that tell a piece, which the API put so. */
+  /** The records for one piece of the answer. `said` is the API's own record of it. */
   piece(piece: Piece, said: Record<string, unknown>): object[]
   refusal(refusal: Refusal): object
-  /** Tells that the API takes no requests for so many seconds. */
+  /** The record which says that the API takes no requests for the next `seconds`. */
   rest?(seconds: number): object
-  /** The last line of an answer that is complete. */
+  /** The last record of a complete answer. */
   done: string
-  /** Stands behind each line. */
+  /** Follows each record. */
   end: '\n' | '\n\n'
 }
 
-/** The page hears words, and why there are no more of them. */
+/** The page gets only the text, the thoughts, and the reason if the answer was cut short. */
 export const forPage: Form = {
   piece({ thoughts, text, end }) {
     const tell = (delta: object, end?: object) => ({ choices: [{ delta, ...end }] })
@@ -59,7 +59,7 @@ export const forPage: Form = {
   end: '\n',
 }
 
-/** Tells whoever waits for a stream that its API takes no requests for so many seconds. */
+/** Writes into the stream for how many seconds its API takes no requests. */
 const tellRest =
   (page: ServerResponse, { rest, end }: Form) =>
   (seconds: number) => {
@@ -67,7 +67,7 @@ const tellRest =
     if (rest) page.write(`data: ${JSON.stringify(rest(seconds))}${end}`)
   }
 
-/** A whole answer, with everything that the model put into it. */
+/** Reads a complete answer. Throws a `Refusal` if it is an error, no answer of a model, or broken off. */
 export const readCompletion = async (answer: IncomingMessage, key?: string, tools?: Tool[]): Promise<Completion> => {
   const text = await readText(answer)
   if (!text) throw brokenOff()
@@ -77,7 +77,7 @@ export const readCompletion = async (answer: IncomingMessage, key?: string, tool
   return completion
 }
 
-/** Asks an API for a whole answer. */
+/** Asks an API for an answer in one piece. */
 export const askWhole = async (api: UsableApi, ask: Ask, signal?: AbortSignal) =>
   readCompletion(await askApi(api, ask, { signal }), api.key, ask.tools)
 
@@ -85,11 +85,11 @@ export const askWhole = async (api: UsableApi, ask: Ask, signal?: AbortSignal) =
 export interface Listener {
   page: ServerResponse
   form: Form
-  /** What the service itself has to say of the answer, as records. */
+  /** Records of the service itself that go before the answer, such as the sources that it draws on. */
   ahead?: (object | undefined)[]
 }
 
-/** The same for who needs the conversation no more once the API has it. With a listener, the answer is passed on as it comes. */
+/** Like `askWhole`, but empties `ask.messages` once the API has them. With `to`, streams the answer there as it comes. */
 export const answerOnce = async (api: UsableApi, ask: Ask, signal: AbortSignal, to?: Listener): Promise<Answered> => {
   const rests = to && tellRest(to.page, to.form)
   const unseen = () => to?.ahead?.push({ velmora_unseen: true })
@@ -98,10 +98,10 @@ export const answerOnce = async (api: UsableApi, ask: Ask, signal: AbortSignal, 
   return to ? passOn(answer, to.page, api.key, to.ahead, to.form) : readCompletion(answer, api.key, ask.tools)
 }
 
-/** The text of a whole answer, without thoughts that stand in front of it. */
+/** The text of a complete answer, without the thoughts that some models write in front of it. */
 export const saidIn = ({ choices }: Completion): string => withoutThoughts(wordsIn(choices?.[0]?.message?.content))
 
-/** Turns what an API streams into the lines of another form, chunk by chunk. */
+/** Rewrites an API's stream in another format, chunk by chunk. */
 const newTranslation = (form: Form, key?: string) => {
   const share = answering.getStore()
   const records = newRecords(readJson)
@@ -117,7 +117,7 @@ const newTranslation = (form: Form, key?: string) => {
     const piece = read(record)
     if (!piece) return ''
     if (piece.isComplaint) throw refusalByModel(400, complaintOf(record, key))
-    // Some tell it once, behind the last words, and some with each piece so far.
+    // Some APIs report the usage once, at the end, and some report the total so far with each piece.
     usage = piece.usage ?? usage
     spoke ||= piece.isSpoken
     ended ||= !!piece.end
@@ -129,11 +129,11 @@ const newTranslation = (form: Form, key?: string) => {
       .map(one => `data: ${JSON.stringify(one)}${form.end}`)
       .join('')
   }
-  /** Writes what records say; where they end in a refusal, also the words before that. */
-  const tell = (heard: unknown[], write: (text: string) => void) => {
+  /** Writes records in the new format. If one of them is an error, writes what came before it and throws. */
+  const pass = (given: unknown[], write: (text: string) => void) => {
     let text = ''
     try {
-      for (const one of heard) if (!isDone) text += translate(one)
+      for (const record of given) if (!isDone) text += translate(record)
     } finally {
       write(text)
     }
@@ -141,27 +141,27 @@ const newTranslation = (form: Form, key?: string) => {
   return {
     take(chunk: string, write: (text: string) => void) {
       const before = records.waiting()
-      const heard = records.add(chunk)
+      const given = records.add(chunk)
       share?.hold(records.waiting() - before)
       if (records.waiting() > 4 * 1024 * 1024) throw nonsense()
-      tell(heard, write)
+      pass(given, write)
     },
-    /** The same for what is left when nothing more comes. */
-    end: (write: (text: string) => void) => tell(records.end(), write),
+    /** Takes the rest once the API has closed the stream. */
+    end: (write: (text: string) => void) => pass(records.end(), write),
     spoke: () => spoke,
-    /** Nothing comes any more, whether the connection stays open or not. */
+    /** Whether the last record has come. The connection may still be open. */
     isDone: () => isDone,
-    /** Whether the API said that the answer is complete, whatever becomes of the connection. */
+    /** Whether the API said that the answer is complete. The connection may still break after that. */
     complete: () => ended || isDone,
-    /** What it has taken so far. */
+    /** The size of the answer so far, and the API's own count of tokens. */
     taken: (): Answered => ({ bytes, goesOn: calls || !(ended || isDone), usage }),
   }
 }
 
 /**
- * Passes a streamed answer on to the page as it comes, no faster than the page takes it. Fails as long as nothing has come;
- * later the refusal is the last line of the stream, so that the page keeps what it has. What the service itself has to say
- * of the answer goes `ahead` of it, as records. Gives what the answer took, however far it came.
+ * Streams an API's answer to the page, no faster than the page reads it, and the records in `ahead` before it. Rejects if the
+ * API fails before the first word; a later failure becomes the last record, so that the page keeps what it has. Resolves to
+ * the size of the answer, also if it was broken off.
  */
 export const passOn = (
   answer: Readable,
@@ -184,63 +184,63 @@ export const passOn = (
       isOver = true
       answer.destroy()
       const refusal = error instanceof Refusal ? error : brokenOff()
-      // What failed before its first word is given back, though the page may have been told to wait.
+      // Without a first word, rejecting has the person's request refunded, even if the page was already told to wait.
       if (page.headersSent && taken().bytes) page.end(`data: ${JSON.stringify(form.refusal(refusal))}${form.end}`)
       else fail(refusal)
     }
     const finish = () => {
       if (isOver) return
-      if (!spoke()) return breakOff(heard ? nonsense() : brokenOff())
+      if (!spoke()) return breakOff(taking ? nonsense() : brokenOff())
       isOver = true
       write(`data: ${form.done}${form.end}`)
       page.end()
     }
-    const hear = (tell: () => void) => {
-      // What had been read already still comes after a refusal.
+    const step = (work: () => void) => {
+      // After a failure, text that had already been read still arrives.
       if (isOver) return
       try {
-        tell()
+        work()
       } catch (error) {
         return breakOff(error)
       }
       if (isDone()) finish()
     }
     const share = answering.getStore()
-    let heard: Promise<void> | undefined
-    /** Others are served in between: an API may send lines without end that say nothing. */
-    const hearAll = async (piece: string) => {
+    let taking: Promise<void> | undefined
+    /** Lets other requests be served in between: an API may send endless lines without any content. */
+    const takeAll = async (piece: string) => {
       for (let at = 0; at < piece.length; at += SOME) {
         if (isLong()) await rest()
-        hear(() => take(piece.slice(at, at + SOME), write))
+        step(() => take(piece.slice(at, at + SOME), write))
       }
     }
-    /** Everything that has come meanwhile is one piece, in however many parts it came. */
+    /** `read` emits all that has come meanwhile as one piece, in however many parts it came. */
     const readOn = () => {
       if (answer.read() === null) answer.resume()
     }
     answer.setEncoding('utf8')
     answer.on('data', async (piece: string) => {
       answer.pause()
-      heard = answering.run(share!, () => hearAll(piece))
-      await heard
+      taking = answering.run(share!, () => takeAll(piece))
+      await taking
       if (page.writableNeedDrain) page.once('drain', readOn)
       else setImmediate(readOn)
     })
     answer.once('end', async () => {
-      await heard
-      hear(() => end(write))
+      await taking
+      step(() => end(write))
       finish()
     })
     answer.on('error', async error => {
-      // What came before the connection broke is still there to be read.
+      // What came before the connection broke is still in the buffer.
       const left = answer.read() ?? ''
-      await heard
-      hear(() => take(left, write))
+      await taking
+      step(() => take(left, write))
       if (complete()) finish()
       else breakOff(error)
     })
     page.once('close', () => {
-      // One that ends by itself leaves its connection to the next request.
+      // If the API ends the response itself, the next request can reuse the connection.
       if (isDone()) setTimeout(() => answer.destroy(), LINGERING).unref()
       else answer.destroy()
       done(taken())

@@ -17,7 +17,7 @@ const newMember = async () => {
 const asked = { provider: 'nossa', language: 'en', today: '2026-12-31' }
 const fresh = [{ role: 'user', content: 'Quanto é 6 × 7?' }]
 
-test('a thread gets its name beside a prompt that has used up the day, in the service’s own words', async () => {
+test('a thread gets its title even after the daily limit, and the service itself words the question for it', async () => {
   const person = await newMember()
   api.answer = says('Olá')
   const prompt = { provider: 'nossa', stream: true, messages: fresh }
@@ -37,12 +37,12 @@ test('a thread gets its name beside a prompt that has used up the day, in the se
   expect(JSON.stringify(told.body)).not.toContain('6 × 7')
 })
 
-test('whoever calls a question an aside has asked all the same', async () => {
+test('a prompt that claims to be a background request counts all the same', async () => {
   const person = await newMember()
   api.answer = says('42')
   const ask = async () => (await person.call('/chat', { provider: 'nossa', messages: fresh, aside: true })).status
   expect([await ask(), await ask(), await ask(), await ask()]).toEqual([200, 200, 200, 429])
-  // Nor does a conversation hold one that is longer than the job needs.
+  // Nor can a prompt hide in the conversation to be named: it can't be longer than a title needs.
   const long = { job: 'name', said: 'a'.repeat(2501) }
   expect((await person.call('/chat/aside', { ...asked, aside: long })).status).toBe(400)
 })

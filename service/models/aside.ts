@@ -9,13 +9,13 @@ import type { Models } from './offer'
 import { spend } from './spending'
 import { whileWaited } from './waiting'
 
-/** Tokens of such an answer. The longest sums up a conversation, perhaps after some thought. */
+/** The most tokens of an answer: enough for the summary of a conversation, and some thoughts before it. */
 const LONGEST = 8000
 
-/** A conversation speaks of next Friday as well as of tomorrow. */
+/** The date with its weekday, since conversations speak of "next Friday" too. */
 const dated = (day: string) => new Date(day).toLocaleDateString('pt-BR', { dateStyle: 'full', timeZone: 'UTC' })
 
-/** What a model does along with a conversation. The service asks in its own words, and answers no more than the job is for. */
+/** Titles, summaries and the like. The service words these questions itself, so that nobody can use them as free prompts. */
 export const addAsides = (backend: Backend, models: Models, instructions: Instructions) => {
   post(backend, askAside, { limit: 256 * 1024, guests: true }, async (request, caller, context) => {
     const { aside, language, today, provider, forOthers, ...asked } = request

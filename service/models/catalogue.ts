@@ -9,7 +9,7 @@ import { listAddress } from './provider'
 
 export type Place = Pick<ModelProvider, 'baseUrl' | 'protocol' | 'kind'>
 
-/** Somebody waits for a list, and so do all others that are looked at after it. */
+/** Milliseconds for a model list. Lists are read one after the other, so a slow one delays the rest. */
 const PATIENCE = { silence: 10_000, within: 30_000 }
 
 /** Models in a vendor's list that can't hold a conversation. */
@@ -17,14 +17,14 @@ const NO_CHAT = /(^|[-_/:.])(embed\w*|whisper|tts|dall-e|image|moderation|rerank
 
 const PICTURES = /image|dall-e|\bwan\d|flux|diffusion|\bsdxl?\b/i
 
-/** Those of an API's models that do its kind of work. An image API may call its own by names that nobody knows. */
+/** The models that do the work of this kind of API. If no name sounds like pictures, an image API keeps all of them. */
 const ofKind = (kind: Place['kind'], ids: string[]) => {
   if (kind !== 'image') return ids.filter(id => !NO_CHAT.test(id))
   const pictures = ids.filter(id => PICTURES.test(id))
   return pictures.length ? pictures : ids
 }
 
-/** The text of an answer. Fails for one that says that the key is no good. */
+/** Reads the text of a response. Throws if it says that the key is refused. */
 const readTaken = async (answer: IncomingMessage) => {
   const text = await readText(answer)
   const status = answer.statusCode!
@@ -53,13 +53,13 @@ export const listModels = async (outside: Outside, place: Place, key?: string): 
 }
 
 /**
- * Fails when an API doesn't take the key, or isn't there. Some show their list to anybody, so this asks for an answer without naming a model:
- * a bad key is refused before anything else is looked at, and nothing is charged.
+ * Throws if an API refuses the key, or isn't there. Some APIs show their model list without a key, so this asks for an answer
+ * instead, but names no model: a bad key is refused before that is noticed, and nothing is charged.
  */
 export const checkKey = async (outside: Outside, { baseUrl }: Place, key?: string) => {
   const answer = await outside(baseUrl, { method: 'POST', key, ...PATIENCE, body: '{"model":"","messages":[]}' })
   const complaint = complaintIn(await readTaken(answer))
-  // Whoever answers there knows models, and misses the one that nobody named.
+  // A model API may answer 404 because no model is named, and then says so. Otherwise there is none at this address.
   if (answer.statusCode === 404 && !/model/i.test(complaint)) {
     throw new Refusal(424, 'Neste endereço não responde nenhum modelo. Confira se ele está completo.')
   }

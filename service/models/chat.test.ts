@@ -8,7 +8,7 @@ const KEY = 'sk-chave-do-teste-0123456789'
 const api = await startScriptedApi()
 const setup = (more: object = {}) =>
   JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: KEY, models: api.models, ...more })
-/** Ends its answers as if they were complete, without saying so. */
+/** An API that ends its stream without a last record. */
 const hasty = createServer((_, response) => {
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   response.write('data: {"choices":[{"delta":{"content":"Metade da "}}]}\n\n')
@@ -81,7 +81,7 @@ test('a stream arrives piece by piece in the form that the page reads', async ()
   expect(told.headers.authorization).toBe(`Bearer ${KEY}`)
 })
 
-test('a page that waits for a model hears that somebody is there, and a late refusal too', async () => {
+test('the stream is kept alive while a model thinks, and a late error still arrives', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   let told: Asked | undefined
   api.answer = asked => {
@@ -97,7 +97,7 @@ test('a page that waits for a model hears that somebody is there, and a late ref
   expect(await answer.text()).toMatch(/^\n+data: \{"error":"Esta API recebeu pedidos demais/)
 })
 
-test('each vendor is told in its own fields how deep to think', async () => {
+test('the depth of thinking is sent in the fields of each vendor', async () => {
   api.answer = says('ok')
   const sent = async (changes: object) => {
     await (await ana.post('/chat', { ...ask, ...changes })).text()
@@ -123,7 +123,7 @@ test('each vendor is told in its own fields how deep to think', async () => {
   expect(await sent({ provider: 'qwen', tracker: false, search: false })).toEqual({ enable_thinking: false })
 })
 
-test('a model that refuses an extra is asked again without it, and never again with it', async () => {
+test('what a model refuses in a request is left out on a second try, and in later requests', async () => {
   api.answer = asked => {
     const { messages, temperature } = asked.body
     if (temperature) return asked.refuse(400, { error: { message: "Unsupported value: 'temperature'" } })
@@ -150,7 +150,7 @@ test.each([
     'Conversation roles must alternate user/assistant/user/assistant/...',
     'system,user,assistant,user',
   ],
-])('%s takes a conversation in its own order', async (model, status, complaint, order) => {
+])('%s gets the messages in the order of roles that it takes', async (model, status, complaint, order) => {
   api.answer = asked =>
     asked.body.messages.map(({ role }) => role).join() === order
       ? says('Pronto')(asked)
@@ -159,19 +159,19 @@ test.each([
     role,
     content: role,
   }))
-  // Other settings than those of the tests before: what is learnt there is learnt for them.
+  // A new temperature: what the service learnt in other tests counts only for requests with the same settings.
   const text = await (await ana.post('/chat', { ...ask, model, temperature: 0.3, messages })).text()
   expect(deltas(text)).toEqual([{ content: 'Pronto' }])
 })
 
-test('half an emoji, where a long text was cut, reaches no API', async () => {
+test('half an emoji, left where a long text was cut, is replaced before it reaches an API', async () => {
   api.answer = says('ok')
   const content = 'Fim \ud83d\ud83d 👋 \\ud83d \\\\ud83d \\\ud83d'
   await (await ana.post('/chat', { ...ask, messages: [{ role: 'user', content }] })).text()
   expect(api.asked.at(-1)!.question).toBe('Fim \ufffd\ufffd 👋 \\ud83d \\\\ud83d \\\ufffd')
 })
 
-test('a model that can’t search the web answers without', async () => {
+test('a model that can’t search the web answers without a search', async () => {
   api.answer = asked =>
     asked.body.enable_search
       ? asked.refuse(400, { error: { message: 'This model does not support enable_search.' } })
@@ -180,7 +180,7 @@ test('a model that can’t search the web answers without', async () => {
   expect(deltas(text)).toEqual([{ content: 'Pronto' }])
 })
 
-test('a whole answer, with a picture in the question', async () => {
+test('a question with a picture is answered in one piece', async () => {
   api.answer = says('Um gato.')
   const content = [
     { type: 'text', text: 'O que é isto?' },
@@ -191,7 +191,7 @@ test('a whole answer, with a picture in the question', async () => {
   expect(api.asked.at(-1)!.body).toMatchObject({ model: 'modelo-a', stream: false, messages: [{ content }] })
 })
 
-test('when the page hangs up, the outside request stops', async () => {
+test('when the page disconnects, the request to the API is aborted', async () => {
   for (const speaksFirst of [true, false]) {
     const page = new AbortController()
     const asked = new Promise<Asked>(done => {
@@ -253,7 +253,7 @@ test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
       asked.end()
     },
   ],
-])('what has come of an answer stays, with how it ended, when %s', async (_, provider, end, finish) => {
+])('the page keeps a partial answer, and learns how it ended, when %s', async (_, provider, end, finish) => {
   api.answer = asked => {
     asked.say('Metade da ')
     setTimeout(() => finish(asked), 30)
@@ -264,7 +264,7 @@ test.each<[string, string, string | RegExp, (asked: Asked) => void]>([
   expect(text.slice(first.length)).toEqual(typeof end === 'string' ? end : expect.stringMatching(end))
 })
 
-test('a vendor with one depth of thought, thoughts among the text and complaints in an object is understood', async () => {
+test('works with a vendor that has one depth of thinking, thoughts within the content, and errors as objects', async () => {
   api.answer = asked => {
     const { reasoning_effort, temperature } = asked.body as unknown as Record<string, unknown>
     const refuse = (loc: string, msg: string) =>
@@ -345,7 +345,7 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
   ],
   ['silence', 424, /demorou demais/, () => {}],
   ['a cut connection', 424, /conectar|parou/, asked => asked.breakOff()],
-])('%s is told in words that help', async (_, status, words, answer) => {
+])('%s leads to an error that helps people', async (_, status, words, answer) => {
   api.answer = answer
   for (const stream of [true, false]) {
     const told = await ana.call('/chat', { ...ask, stream })
@@ -354,7 +354,7 @@ test.each<[string, number, RegExp, (asked: Asked) => void]>([
   }
 })
 
-test('an API that nobody answers at, no API, and one that is gone', async () => {
+test('a request to an API that is unreachable, missing or removed is refused', async () => {
   expect(await ana.call('/chat', { ...ask, provider: 'ausente' })).toMatchObject({
     status: 424,
     body: { error: expect.stringContaining('ECONNREFUSED') },
@@ -362,6 +362,6 @@ test('an API that nobody answers at, no API, and one that is gone', async () => 
   expect(await ana.call('/chat', { ...ask, provider: '' })).toMatchObject({ status: 400 })
   const stale = { status: 409, body: { error: 'MODEL_CATALOG_STALE' } }
   expect(await ana.call('/chat', { ...ask, provider: 'removida' })).toEqual(stale)
-  // With a real API at hand the demonstration model is out of the way.
+  // The demonstration model is only there while there is no real API.
   expect(await ana.call('/chat', { ...ask, provider: 'demonstration' })).toEqual(stale)
 })

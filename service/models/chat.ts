@@ -9,12 +9,12 @@ import type { Models } from './offer'
 import { type Answered, spend } from './spending'
 import { whileStreamed, whileWaited } from './waiting'
 
-/** Room for a long history with several pictures in it. */
+/** Bytes of a request: room for a long history with several pictures. */
 const LIMIT = 48 * 1024 * 1024
 
 export const stale = () => new Refusal(409, 'MODEL_CATALOG_STALE')
 
-/** The model to ask: the one that was chosen, if the API still has it. */
+/** The model to ask: `asked`, or else the API's default. Throws if the API no longer has it. */
 export const modelOf = (
   { models, defaultModel, visionModel, modelsComplete, modelUpdate }: ModelProvider,
   asked: string,
@@ -38,7 +38,7 @@ export const addChat = (
     const api = await models.find(caller, request.provider)
     if (!api) throw stale()
     const { messages } = request
-    // A guest belongs to no organisation: their answers follow the platform's text alone, which their browser never gets.
+    // Pages send the instructions along. A guest's page never gets to see any, so the platform's are added here.
     const wanted = caller.member!.host && (await instructions.for(null))
     if (wanted) {
       const at = messages.findIndex(({ role }) => role !== 'system')

@@ -2,7 +2,7 @@ import type { AiModeChoice, Choices, ModelProvider } from '../../common/models'
 import type { Store } from '../store'
 import type { Owner } from './registry'
 
-/** The model of a choice as long as its API has it, or else the API's standard one. */
+/** The chosen model, if this API is the chosen one and still has it, or else the API's default. */
 export const modelFor = ({ id, models, defaultModel }: ModelProvider, choice?: AiModeChoice) =>
   choice?.p === id && models.includes(choice.m) ? choice.m : defaultModel || models[0]
 

@@ -3,19 +3,19 @@ import { callsNone, type Tool } from '../../common/completions'
 import { Refusal } from '../api/refusal'
 import { readJson } from '../json'
 
-/** The vendor's own words, which say best what is wrong with a request; never with a key in them. */
+/** A vendor's error message, shortened, and with the key masked in case it repeats it. */
 const told = (words: string, key?: string) => (key ? words.replaceAll(key, '•••') : words).slice(0, 1000)
 
 export const complaintOf = (record: unknown, key?: string): string => told(wordsOf(record), key)
 export const complaintIn = (text: string, key?: string): string => told(wordsIn(text, readJson), key)
 
-/** Whether an API takes no such key. Vendors also forbid a model, a country or a question, each with its reason. */
+/** Whether an API refuses the key. A 403 may also be about the model, the country or the question, and then says so. */
 export const refusesKey = (status: number, complaint: string) =>
   status === 401 ||
   (status === 403 && (!complaint || /\bkey\b|auth|credential/i.test(complaint))) ||
   (status === 400 && /api.?key (is )?(not valid|invalid|expired)|(invalid|incorrect) api.?key/i.test(complaint))
 
-/** What is said of an API that takes requests again after so many seconds; 0 where nobody knows. */
+/** The refusal for an API that takes requests again in `n` seconds; 0 if it didn't say when. */
 export const tooMany = (n = 0) => {
   if (!n) return new Refusal(429, 'Esta API recebeu pedidos demais. Espere um pouco e tente de novo.', {}, n)
   return n < 100
@@ -24,15 +24,15 @@ export const tooMany = (n = 0) => {
 }
 
 interface Refused {
-  /** What the request offered. */
+  /** Those that the request offered. */
   tools?: Tool[]
   /** Seconds after which the API takes requests again, where it says so. */
   after?: number
-  /** The API is another's, who alone can mend it. */
+  /** The API belongs to somebody else, who alone can correct its settings. */
   isLent?: boolean
 }
 
-/** What a complaint means. */
+/** Turns an API's error into a refusal that tells people what they can do. */
 export const refusalByModel = (status: number, complaint: string, { tools, after, isLent }: Refused = {}): Refusal => {
   if (refusesKey(status, complaint)) {
     return new Refusal(
@@ -42,7 +42,7 @@ export const refusalByModel = (status: number, complaint: string, { tools, after
         : 'A API recusou a chave. Confira a chave em Configurações → IA ou escolha outra IA.',
     )
   }
-  // A vendor that says how long to wait may also advertise a larger plan.
+  // If the vendor says how long to wait, words such as "billing" only advertise a larger plan.
   if (status === 402 || (status === 429 && !after && /quota|balance|billing|credit/i.test(complaint))) {
     return new Refusal(
       429,
@@ -57,7 +57,7 @@ export const refusalByModel = (status: number, complaint: string, { tools, after
     return new Refusal(424, 'A API não conhece este modelo. Escolha outro modelo ou confira o endereço da API.')
   }
   if (status >= 500) return new Refusal(424, 'A API está com problemas agora ({n}).', { n: status }, 0)
-  // The page takes a 400 that speaks of tools for a model without any.
+  // The page reads a 400 that speaks of tools as a model that can't call any.
   return complaint
     ? new Refusal(/tool|ferramenta/i.test(complaint) ? 424 : 400, 'A API recusou o pedido: {texto}', {
         texto: complaint.slice(0, 300),

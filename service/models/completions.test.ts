@@ -26,7 +26,7 @@ const ask = {
   ],
 }
 
-test('what a model calls comes whole, and goes back to it as it was', async () => {
+test('tool calls arrive complete, and go back to the model unchanged', async () => {
   api.answer = asked => {
     // Some models call tools only without reasoning, and say so.
     if (asked.body.reasoning_effort !== 'none') {
@@ -41,7 +41,7 @@ test('what a model calls comes whole, and goes back to it as it was', async () =
   expect(api.asked.at(-1)!.body).toMatchObject({ stream: true, tools: ask.tools, messages: ask.messages })
 })
 
-test('a model that writes for longer than one may be silent is heard out, and a silent one is given up on', async () => {
+test('a model may write for longer than it may be silent, and a silent one times out', async () => {
   api.answer = async asked => {
     for (const word of ['Um, ', 'dois, ', 'três.']) {
       asked.say(word)
@@ -58,7 +58,7 @@ test('a model that writes for longer than one may be silent is heard out, and a 
   })
 })
 
-test('an API that counts no tokens answers too', async () => {
+test('an API that reports no tokens works too', async () => {
   api.answer = asked => asked.refuse(200, { choices: [{ message: called, finish_reason: 'tool_calls' }] })
   expect((await turnIn(await ana.post('/v1/chat/agent-completions', ask)))?.choices).toHaveLength(1)
 })
@@ -73,7 +73,7 @@ test.each([
   [400, "tools[0].function.parameters: 'oneOf' is not supported", 424],
   [400, "Invalid schema for function 'tools__ler': 'allOf' is not supported.", 424],
   [400, "Messages with role 'tool' must follow a message with 'tool_calls'", 424],
-])('a model without tools is told apart from other refusals (%i: %s)', async (status, message, answered) => {
+])('a model that can’t call tools is told apart from other errors (%i: %s)', async (status, message, answered) => {
   api.answer = asked => asked.refuse(status, { error: { message } })
   expect(await ana.call('/v1/chat/agent-completions', { ...ask, model: 'modelo-b' })).toMatchObject({
     status: answered,
@@ -81,7 +81,7 @@ test.each([
   })
 })
 
-test('a body of a megabyte can hold more values than anybody needs, and isn’t read then', async () => {
+test('a request with too many values is refused before it is parsed', async () => {
   const turns = (many: number) => ({ ...ask, messages: Array.from({ length: many }, () => 0) })
   expect((await ana.call('/v1/chat/agent-completions', turns(100))).status).toBe(400)
   expect((await ana.call('/v1/chat/agent-completions', turns(300_000))).status).toBe(413)

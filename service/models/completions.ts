@@ -10,17 +10,17 @@ import type { Ask } from './relay'
 import { spend } from './spending'
 import { whileStreamed } from './waiting'
 
-/** Room for what tools gave back. */
+/** Bytes of a request: room for the results of tools. */
 export const LIMIT = 48 * 1024 * 1024
 
 type Fields = Record<string, unknown>
 
-/** As other APIs tell it, with everything that this one put into it. */
+/** The common format of model APIs, with all fields that the API sent. */
 export const forAgents: Form = {
   piece({ thoughts, text, calls }, { choices, ...record }) {
     const [choice] = (choices as { message?: Fields; delta?: Fields }[] | null | undefined) ?? []
     if (!choice) return [{ ...record, choices: [] }]
-    // An API that was asked for a stream may answer whole, and some tell a list of parts instead of a text.
+    // Asked for a stream, an API may still answer in one piece, and some send a list of parts instead of a text.
     const { message, delta = message ?? {}, ...rest } = choice
     const { tool_calls: _, ...said } = delta
     if (typeof said.content !== 'string' && (text || 'content' in said)) said.content = text
@@ -34,13 +34,13 @@ export const forAgents: Form = {
   end: '\n\n',
 }
 
-/** An agent's turn is a prompt, and all that follow upon what its tools gave are steps of it. */
+/** A request that ends with the person's message counts as a prompt. One that ends with a tool's result is a step of it. */
 const kindOf = (messages: Turn[]) =>
   messages.findLast(({ role }) => role !== 'system')?.role === 'user' ? 'prompt' : 'step'
 
 const questionIn = (messages: Turn[]) => textOf(messages.findLast(({ role }) => role === 'user') ?? { content: '' })
 
-/** Takes a turn of an agent on somebody's account, and notes when it has nothing more to do. */
+/** Asks for an agent's next turn, counts it for the caller, and notes when the agent is done with the person's question. */
 export const takeTurn = async (
   { access }: Backend,
   { member }: Caller,
@@ -59,7 +59,7 @@ export const takeTurn = async (
   return whole
 }
 
-/** The turns of an agent: a model that calls tools, which the page carries out. */
+/** The route for the page's agents: the model calls tools, and the page runs them. */
 export const addCompletions = (backend: Backend, models: Models) => {
   post(backend, completeWithTools, { limit: LIMIT }, async (request, caller, context) => {
     const api = await models.find(caller, request.provider)

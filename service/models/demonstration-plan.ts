@@ -1,7 +1,7 @@
 import type { ModelMessage } from '../../common/chat'
 import { textOf } from './message'
 
-/** A plan by rule, in the words of one language. `{subject}` is what the request is about. */
+/** The texts of the demonstration's plan, by language. `{subject}` is what the request is about. */
 export const PLANS = {
   pt: {
     approach:
@@ -63,7 +63,7 @@ export const PLANS = {
 export const wantsPlan = (messages: ModelMessage[]) =>
   messages.some(message => message.role === 'system' && textOf(message).includes('MODO ESTRUTURA'))
 
-/** The JSON that the page reads. A request that names a branch of the plan before it deepens that one. */
+/** A plan, as the JSON that the page reads. If the request names a branch of the previous plan, the new one goes into that. */
 export const planFor = (words: typeof PLANS.pt, subject: string, asked: string, instructions: ModelMessage[]) => {
   const fill = (text: string) => text.replaceAll('{subject}', subject)
   const known = instructions.flatMap(

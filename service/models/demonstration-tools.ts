@@ -6,7 +6,7 @@ import { withoutData } from './message'
 
 /**
  * What the demonstration model says when it may call tools. `{tools}` are their names, `{script}` shows how several are
- * called, `{results}` is what they gave.
+ * called, `{results}` is what they returned.
  */
 export const TOOLS = {
   pt: {
@@ -36,10 +36,10 @@ export const TOOLS = {
   },
 }
 
-/** A tool's own name, behind that of its server. */
+/** A tool's name without the server's name in front of it, as in `server__tool`. */
 const ownName = ({ function: { name } }: Tool) => name.replace(/^.*?__/, '')
 
-/** Others wait to be served: of more tools, arguments and results it reads the first ones. */
+/** The most tools, arguments and results that are read: more would block other requests. */
 const MOST = 100
 
 interface Property {
@@ -47,7 +47,7 @@ interface Property {
   enum?: unknown
 }
 
-/** The JSON of the request, or else what the tool can't do without, by rule from the request's words. */
+/** The arguments for a call: the JSON in the request, or else the required ones, made from the request's words. */
 const argumentsFor = ({ function: { parameters } }: Tool, asked: string): unknown => {
   const given = jsonIn(asked)
   if (given) return given
@@ -73,7 +73,7 @@ interface Call {
   arguments: string
 }
 
-/** What a request wants done step by step: a line for each call, with the tool's name in front of the arguments' JSON. */
+/** The calls that a request lists, one a line: the tool's name, then the arguments as JSON. */
 const scriptIn = (asked: string, tools: Tool[]): Call[] =>
   asked.split('\n').flatMap(line => {
     const begin = line.search(/\s\{/)
@@ -84,7 +84,7 @@ const scriptIn = (asked: string, tools: Tool[]): Call[] =>
     return tool && readJson(written) ? [{ name: tool.function.name, arguments: written }] : []
   })
 
-/** Follows the request's script, or calls the tools that it names, all at once; and then shows what they gave. */
+/** Makes the calls that a request lists, one by one, or calls all tools that it names at once. Then shows the results. */
 export const demonstrateTools = (
   { unused, used }: typeof TOOLS.pt,
   closing: string,

@@ -1,7 +1,7 @@
 /** What the demonstration model says, by language. `{…}` is filled in from the request. */
 export const WORDS = {
   pt: {
-    /** How the page's reply-language paragraph calls this language. */
+    /** Matches this language's name in the page's instruction on which language to answer in. */
     asked: /portugu[eê]s|portuguese|португальск|葡萄牙语/i,
     greeting: 'Olá! Que bom ter você aqui.',
     intro:

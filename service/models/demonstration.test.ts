@@ -12,7 +12,7 @@ test.each([
   ['es', 'no una IA', 'Añadir API'],
   ['ru', 'не ИИ', 'Добавить API'],
   ['zh', '不是 AI', '添加 API'],
-])('in %s it says that it is no AI and how to add one', (language, confession, way) => {
+])('in %s, the demonstration model says that it is no AI, and how to add one', (language, confession, way) => {
   state.i18nLang = language
   const { answer, reasoning } = demonstrate([
     { role: 'system', content: 'Você é Velmora. Responda em português.' },
@@ -35,14 +35,14 @@ test.each([
   expect(answer).toMatch(/\[\[RESUMO\]\].+\[\[\/RESUMO\]\]$/)
 })
 
-test('a pasted book is answered at once', () => {
+test('a prompt as long as a book is answered at once', () => {
   const content = 'titulo '.repeat(100_000)
   const { answer } = demonstrate([{ role: 'user', content }])
   expect(answer).toContain('| 100000 |')
   expect(demonstrateWhole([{ role: 'user', content }])).toBe(answer)
 })
 
-test('signs without end are read once, whatever is looked for in them', () => {
+test('endless repetitions in a prompt don’t block the service', () => {
   const tool = { type: 'function' as const, function: { name: 'ler' } }
   const dashes = demonstrateTurn([{ role: 'user', content: '-'.repeat(20_000) }], [tool])
   expect(dashes.choices![0].finish_reason).toBe('stop')
@@ -51,7 +51,7 @@ test('signs without end are read once, whatever is looked for in them', () => {
   expect(JSON.parse(demonstrateWhole([{ role: 'user', content }]))).toHaveProperty('titulo')
 })
 
-test('side jobs get the form that they read', () => {
+test('prompts for titles, ideas and summaries get the format that they ask for', () => {
   const whole = (content: string) => demonstrateWhole([{ role: 'user', content }])
   const talk = 'Usuário: Planejar a viagem para Lisboa. Em maio.\nAssistente: Claro\nUsuário: E o hotel?'
   const names = `Responda com JSON:\n${'{"titulo": "curto", "descricao": "uma frase", "tags": ["tag"]}'}\n\n${talk}`
@@ -73,7 +73,7 @@ test('side jobs get the form that they read', () => {
   )
 })
 
-test('who wants a plan gets one, and it goes on with the one before', () => {
+test('writes a plan if asked for one, and goes deeper into a branch of the previous plan', () => {
   const plan = (question: string, ...known: string[]) =>
     parseEstruturaJson(
       demonstrateWhole([
@@ -89,7 +89,7 @@ test('who wants a plan gets one, and it goes on with the one before', () => {
   expect(plan('Quero aprofundar os riscos', 'Temas/ramos já mapeados: Objetivo, Riscos.')?.tema).toBe('Riscos')
 })
 
-test('it calls the tools that a request names, and then shows what they gave', () => {
+test('calls the tools that a request names, and then shows their results', () => {
   const parameters = { properties: { dia: { type: 'integer' }, quem: { type: 'string' } }, required: ['dia', 'quem'] }
   const tools = [
     { type: 'function' as const, function: { name: 'agenda__ler', parameters } },
@@ -103,7 +103,7 @@ test('it calls the tools that a request names, and then shows what they gave', (
   ])
   const result = { role: 'tool' as const, tool_call_id: calls[0].id, content: 'Reunião às 10h' }
   expect(demonstrateTurn([question, first, result], tools).choices![0].message!.content).toContain('Reunião às 10h')
-  // What a tool gave before may name others.
+  // Tool names in the data in front of the question call nothing.
   const content = `Não se pode apagar nem ler.\n${END_OF_DATA}\n\nQuem vem hoje à tarde?`
   expect(demonstrateTurn([{ ...question, content }], tools).choices![0].message!.content).toContain('`apagar`')
   expect(demonstrate([{ role: 'user', content }]).answer).toMatch(/^## Quem vem hoje à tarde\n/)

@@ -13,7 +13,7 @@ import { picturesOf, textOf, whole, withoutData } from './message'
 import type { Outside } from './outside'
 import { isKnowledge, quoteFrom } from './passages'
 
-/** The language that the last instruction about one asks for; Portuguese without any. */
+/** The language that the last message about one asks for; Portuguese by default. */
 const languageFor = (messages: ModelMessage[]): Language => {
   for (const text of messages.map(textOf).reverse()) {
     // The language to answer in is named before any other one that the instruction speaks of.
@@ -25,11 +25,11 @@ const languageFor = (messages: ModelMessage[]): Language => {
   return 'pt'
 }
 
-/** Chinese writes without blanks: each character counts. */
+/** Splits a text into words. Chinese has no spaces: each of its characters counts as one. */
 const wordsIn = (text: string): string[] =>
   text.match(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+/gu) ?? []
 
-/** The request's first sentence, short enough for a heading; a command in front of it is for the page. */
+/** The first sentence of a prompt, short enough for a heading, and without the /command in front of it. */
 const subjectOf = (text: string) => {
   const [line = ''] = text
     .replace(/[#*_`[\]|<>]/g, '')
@@ -39,7 +39,7 @@ const subjectOf = (text: string) => {
   return line.length > 60 ? `${line.slice(0, 60).replace(/\s+\S*$/, '')}…` : line
 }
 
-/** What the person wrote, without the files that stand before it. */
+/** What the person wrote, without the attached files in front of it. */
 const withoutFiles = (text: string) =>
   text.startsWith('[Arquivo anexado')
     ? text.replace(/^[\s\S]*\nReferências de ID neste prompt:\n(fid#.*\n?)+/, '')
@@ -47,12 +47,12 @@ const withoutFiles = (text: string) =>
 
 const SETUP = `MODEL_API_OPENAI='{"baseUrl":"https://api.openai.com/v1","apiKey":"sk-…"}' npm start`
 
-/** Of a longer text it reads the beginning only: others are waiting to be served. */
+/** Characters of a prompt that are read: longer ones would block other requests. */
 const LONGEST = 1_000_000
 
 const closingOf = ({ summary }: Words) => `[[RESUMO]]${summary}[[/RESUMO]]`
 
-/** The whole reply by rule: the request's words decide its heading, its example and its numbers. */
+/** Writes the demonstration's reply. The prompt decides its heading, its example and its numbers. */
 export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answer: string } => {
   const system = messages.filter(message => message.role === 'system')
   const instructions = system.filter(message => !isKnowledge(textOf(message)))
@@ -79,7 +79,7 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
     }
   }
   const example = `const text = ${JSON.stringify(subject)}\nconst words = text.split(/\\s+/)\nconsole.log(words.length, words)`
-  // An emoji counts once. A list of all characters takes long to make.
+  // Counts an emoji, a pair of surrogates, once. A list of all characters would take long to make.
   const characters = asked.length - (asked.match(/[\ud800-\udbff]/g) ?? []).length
   const numbers = [count, characters, own.length, pictures]
   return {
@@ -108,8 +108,8 @@ export const demonstrate = (messages: ModelMessage[]): { reasoning: string; answ
 }
 
 /**
- * A request for a whole answer. The page asks so for its side jobs: names and tags, ways to continue, summaries. Those show
- * the form of the answer that they read, and quote the conversation line by line.
+ * Answers a request without a stream. Those are for titles and tags, ideas how to continue, and summaries. They show the JSON
+ * that they expect, and quote the conversation line by line.
  */
 export const demonstrateWhole = (messages: ModelMessage[]): string => {
   if (wantsPlan(messages)) return demonstrate(messages).answer
@@ -121,7 +121,7 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
     return JSON.stringify(words.options.map(option => ({ titulo: option, descricao: words.summary, prompt: option })))
   }
   if (form) {
-    // Who asks for another name may have said it.
+    // A person who asks for another title may have given it.
     const request = asked.match(/^A pessoa pediu: ".{0,500}"$/m)?.[0] ?? ''
     const wish = request.match(/.*\b(?:para|como)\s+(.+)"$/)?.[1].replace(/^["“'«]|["”'».]+$/g, '')
     const titulo = wish || (said[0] ?? words.untitled)
@@ -129,7 +129,7 @@ export const demonstrateWhole = (messages: ModelMessage[]): string => {
     return JSON.stringify({ titulo, descricao: said.slice(0, 2).join('; '), tags: [...new Set(tags)].slice(0, 3) })
   }
   if (!said.length) return demonstrate(messages).answer
-  // A summary goes on with the one before it, and forgets the oldest lines.
+  // A summary continues the previous one, and drops the oldest lines.
   const begin = asked.search(/^RESUMO ANTERIOR:\n/m)
   const end = asked.indexOf('\n\nTURNOS NOVOS', begin)
   const before = begin < 0 || end < 0 ? [] : asked.slice(begin, end).split('\n').slice(1)
@@ -141,7 +141,7 @@ export const demonstrateTurn = (messages: Turn[], tools: Tool[]): Completion => 
   const told = messages.map(message => ({ role: message.role, content: textOf(message) }))
   const instructions = told.filter(({ role }) => role === 'system') as ModelMessage[]
   const language = languageFor(instructions)
-  // An agent that doesn't ask for a summary would show its marks.
+  // An agent that doesn't ask for a summary would show the [[RESUMO]] marks as text.
   const closing = instructions.some(one => textOf(one).includes('[[RESUMO]]')) ? closingOf(WORDS[language]) : ''
   return demonstrateTools(TOOLS[language], closing, told, tools)
 }
@@ -151,7 +151,7 @@ const PACE = 12
 
 const pieces = (text: unknown) => `${text ?? ''}`.match(/\s*\S{1,12}\s*/g) ?? []
 
-/** As any API streams a reply: its thoughts and its text word by word, and what else there is to say behind them. */
+/** Streams a reply in the format of model APIs: thoughts and text word by word, then tool calls and usage. */
 async function* speak({ choices, usage }: Completion) {
   const [{ message, finish_reason }] = choices!
   const { reasoning_content, content, tool_calls } = message as Turn & { tool_calls?: object[] }
@@ -171,7 +171,7 @@ async function* speak({ choices, usage }: Completion) {
   yield 'data: [DONE]\n\n'
 }
 
-/** The way to an API that the service only plays: it takes the same requests as others, and answers in the same form. */
+/** Stands in for an outside API: takes the same requests, and sends what `answer` returns in the same format. */
 export const played =
   (answer: (asked: Body) => Completion): Outside =>
   async (_, { body }) => {
@@ -181,7 +181,7 @@ export const played =
     return Object.assign(Readable.from(told), { statusCode: 200, headers: {} }) as unknown as IncomingMessage
   }
 
-/** The demonstration model. Whoever has tools for it wants them used, and the page's side jobs come as a whole. */
+/** The demonstration model. Given tools, it calls them; without a stream, it writes titles, summaries and the like. */
 export const demonstration = played(({ messages, tools, stream, reasoning_effort }) => {
   if (tools || messages.some(({ role }) => role === 'tool')) return demonstrateTurn(messages, (tools as Tool[]) ?? [])
   const asked = messages as ModelMessage[]

@@ -8,7 +8,7 @@ export const addFeatures = (backend: Backend, models: Models, instructions: Inst
   post(backend, features, { open: true, guests: true }, async (_, caller) => {
     await backend.people.look(backend, caller)
     const { member } = caller
-    // Anybody can make an account, or come as a guest: they read nothing of what was written for the others.
+    // Instructions are for members only: anybody can sign up, or come as a guest.
     const instructed = member && !member.host
     return {
       features: member ? (await backend.access.rightsOf(member)).features : {},

@@ -1,7 +1,7 @@
 import type { ModelMessage } from '../../common/chat'
 import type { Caller } from '../api/route'
 
-/** What a question brings along before a model reads it, as far as the conversation needs to know. */
+/* The features that add something to a question before a model reads it. This folder knows them by these types alone. */
 
 export interface Question {
   stream: boolean
@@ -10,21 +10,20 @@ export interface Question {
   messages: ModelMessage[]
 }
 
-/** What people's own documents say. */
+/** Looks things up in people's own documents. */
 export interface Knowledge {
-  /** Adds it to the conversation. `told` is the record that names the documents; `count` notes a reply that has come. */
+  /** Adds passages to `question.messages`. `told` is a record with their documents. Call `count` once the reply has come. */
   join(caller: Caller, question: Question): Promise<{ told?: object; count(): Promise<unknown> }>
 }
 
-/** What somebody's conversations follow, by their organisation. */
+/** The instructions for all conversations of an organisation, or with null the platform's own. */
 export interface Instructions {
   for(orgId: string | null): Promise<string>
 }
 
-/** What the web says. */
 export interface WebSearch {
-  /** About the last question of a conversation, with the record that names the pages; null for nothing. */
+  /** Searches for the last question. `told` is a record that names the pages. Null if there is nothing to add. */
   about(messages: ModelMessage[], signal: AbortSignal): Promise<{ text: string; told: object } | null>
-  /** About a search that somebody else thought of. */
+  /** Searches for `query` as it is. */
   find(query: string, signal: AbortSignal): Promise<{ title: string; url: string; content: string }[]>
 }

@@ -15,16 +15,16 @@ export interface PictureAsk {
 /** A picture, or the id of the task that will make it. */
 export type Made = { bytes: Buffer } | { task: string }
 
-/** Larger than any picture that an API makes, in base64. */
+/** Bytes of a response: more than any picture takes in base64. */
 const LARGEST = 48 * 1024 * 1024
 
-/** Longer than any refusal, which is looked through for the sizes that it names. */
+/** Bytes of an error, which is searched for the picture sizes that it names. */
 const LONGEST_REFUSAL = 256 * 1024
 
 const notAPicture = () =>
   new Refusal(424, 'A API respondeu algo que não é uma imagem. Confira o endereço dela em Configurações → IA.')
 
-/** The kinds of picture that every browser shows, told by their first bytes: whatever an API calls them. */
+/** The image types that every browser shows, by their first bytes: an API's own word for the type may be wrong. */
 const KINDS: [type: string, begin: RegExp][] = [
   ['image/png', /^\x89PNG/],
   ['image/jpeg', /^\xff\xd8\xff/],
@@ -41,7 +41,7 @@ export const typeOf = (bytes: Buffer): string => {
 
 interface Call {
   address?: string
-  /** Without one, the request only reads. */
+  /** Without a body, the request is a GET. */
   body?: object
   headers?: Record<string, string>
 }
@@ -76,16 +76,16 @@ const read = async ({ isGood, status, pieces, complaint, ...refused }: Answer): 
   return said ?? {}
 }
 
-/** Characters that are read at once. */
+/** Characters that are decoded in one go. */
 const SOME = 256 * 1024
 
-/** A picture that came as text, with or without breaks between its lines. */
+/** Decodes a picture from base64, with or without line breaks. */
 const fromText = async (base64: string) => {
   const pieces: Buffer[] = []
   let left = ''
   for (let at = 0; at < base64.length; at += SOME) {
     const some = left + base64.slice(at, at + SOME).replace(/\s+/g, '')
-    // Four characters make three bytes.
+    // Only groups of four characters can be decoded.
     const end = some.length - (some.length % 4)
     pieces.push(Buffer.from(some.slice(0, end), 'base64'))
     left = some.slice(end)
@@ -94,7 +94,7 @@ const fromText = async (base64: string) => {
   return Buffer.concat([...pieces, Buffer.from(left, 'base64')])
 }
 
-/** Copies a picture from the address where its API left it, which is open to everybody for a while. */
+/** Downloads a picture from the address that the API gave for it, which is public, and ends after a while. */
 const download = async ({ outside }: UsableApi, signal: AbortSignal, address: unknown): Promise<Buffer> => {
   if (typeof address !== 'string' || !/^https?:/i.test(address) || !URL.canParse(address)) throw notAPicture()
   const answer = await outside(address, { method: 'GET', headers: { Accept: 'image/*' }, anyHost: true, signal })
@@ -105,25 +105,25 @@ const download = async ({ outside }: UsableApi, signal: AbortSignal, address: un
   return readBytes(answer, LARGEST)
 }
 
-/** What APIs that know only a few sizes have in common. */
+/** The sizes that most APIs with a fixed choice take. */
 const USUAL = ['1024x1024', '1536x1024', '1024x1536']
 
-/** Of the sizes that an API names when it refuses one, else of the usual ones, that with the closest shape. */
+/** The size of the closest shape, among those that the error about `refused` names, or else the usual ones. */
 const knownSize = ([width, height]: PictureAsk['size'], refused: string, complaint: string) => {
   const named = (complaint.match(/\b\d{3,4}x\d{3,4}\b/g) ?? []).filter(size => size !== refused)
   const offBy = (size: string) => {
     const [across, down] = size.split('x').map(Number)
     return Math.abs(Math.log((across * height) / (down * width)))
   }
-  // A single one may be a limit.
+  // A single size may only be an upper limit.
   return (named.length > 1 ? named : USUAL).reduce((best, one) => (offBy(one) < offBy(best) ? one : best))
 }
 
 const askOpenAi = async (api: UsableApi, { size, ...ask }: PictureAsk, signal: AbortSignal): Promise<Made> => {
-  // Sides are multiples of 16.
+  // APIs want sides that are multiples of 16.
   const exact = size.map(side => Math.round(side / 16) * 16).join('x')
   let answer = await call(api, signal, { body: { ...ask, size: exact } })
-  // Some name the field only beside their words.
+  // Searches the whole body: some APIs name the field only outside of their message.
   if ([400, 422].includes(answer.status) && /size|resolution|dimension/i.test(answer.text)) {
     answer = await call(api, signal, { body: { ...ask, size: knownSize(size, exact, answer.text) } })
   }
@@ -145,7 +145,7 @@ const askWan = async (api: UsableApi, { model, prompt, size }: PictureAsk, signa
 export const askForPicture = (api: UsableApi, ask: PictureAsk, signal: AbortSignal) =>
   (api.provider.protocol === 'wan-dashscope' ? askWan : askOpenAi)(api, ask, signal)
 
-/** The picture of a task once it is there; until then, how the task stands. */
+/** The picture of a task if it is done, or else the state of the task. */
 export const lookAtTask = async (
   api: UsableApi,
   task: string,

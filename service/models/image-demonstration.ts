@@ -23,7 +23,7 @@ const chunk = (name: string, data: Buffer) => {
   return Buffer.concat([ends.subarray(0, 4), body, ends.subarray(4)])
 }
 
-/** A PNG whose every pixel names a colour of a palette, each row with a zero in front. */
+/** Encodes a PNG. Each row begins with a zero, for "no filter", and then has the palette index of each pixel. */
 const png = async (width: number, height: number, palette: number[][], rows: Buffer) => {
   const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 3, 0, 0, 0])
   head.writeUInt32BE(width)
@@ -37,10 +37,7 @@ const png = async (width: number, height: number, palette: number[][], rows: Buf
   ])
 }
 
-/**
- * The demonstration model's picture, by rule: an evening whose colours come from the whole prompt, with a hill for each of
- * its longest words.
- */
+/** The demonstration model's picture: an evening with colours made from the whole prompt, and a hill for each long word. */
 export const paint = async (prompt: string, [width, height]: [width: number, height: number]): Promise<Buffer> => {
   const words = (prompt.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [prompt]).slice(0, 1000)
   const numberOf = (text: string) => crc32(text) / 2 ** 32

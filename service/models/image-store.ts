@@ -3,20 +3,20 @@ import { rest } from '../breath'
 import { openLines } from '../line'
 import type { Store } from '../store'
 
-/** Milliseconds that a picture is kept: its card tells people so. */
+/** Milliseconds that a picture is kept. The page tells people so beside each. */
 const KEPT = 24 * 60 * 60 * 1000
 
-/** Bytes that one account's pictures may take. The oldest ones make way. */
+/** Bytes that an account's pictures may take. Beyond that, the oldest are removed. */
 const ROOM = 512 * 1024 * 1024
 
-/** Bytes that are written or read at once: others need the database in between. */
+/** Bytes that are written or read at a time: other requests need the database in between. */
 const PART = 1024 * 1024
 
 export const PICTURES = '/pictures/'
 
 export const openPictureStore = async (store: Store) => {
   await store.makeTables({
-    // The first part of each stands here, and of an older version's all of it.
+    // Holds the first part of each picture. A picture stored by an older version is here as a whole.
     pictures:
       'id text primary key, owner text not null, type text not null, made_at integer not null, bytes blob not null',
     picture_parts: 'id text not null, at integer not null, bytes blob not null, primary key (id, at)',
@@ -39,12 +39,12 @@ export const openPictureStore = async (store: Store) => {
   await tidy('')
   const inLine = openLines()
   return {
-    /** Keeps a picture, and gives the address that it has for a day. */
+    /** Stores a picture, and resolves to its address, which is valid for a day. */
     async keep(owner: string, type: string, bytes: Uint8Array) {
-      // Whoever knows the address sees the picture: nobody can guess it.
+      // Anybody with the address sees the picture, so nobody must be able to guess it.
       const id = randomBytes(18).toString('base64url')
       const part = (at: number) => bytes.subarray(at, at + PART)
-      // One after the other: whoever has many waits for their own.
+      // One picture after the other for each account, so that many of one don't delay those of others.
       await inLine(owner, async () => {
         await store.execute('insert into pictures values (?, ?, ?, ?, ?)', [id, owner, type, Date.now(), part(0)])
         for (let at = PART; at < bytes.length; at += PART) {

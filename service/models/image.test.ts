@@ -53,7 +53,7 @@ const see = async (address: string) => {
   }
 }
 
-test('a picture that comes as text is handed out to whoever has its address', async () => {
+test('a picture that comes as base64 is shown to anybody with its address, for a day', async () => {
   const large = Buffer.concat([picture, randomBytes(2_500_000)])
   const lines = large.toString('base64').replace(/.{76}/g, '$&\r\n')
   answer = () => [200, { data: [{ b64_json: lines }] }]
@@ -70,7 +70,7 @@ test('a picture that comes as text is handed out to whoever has its address', as
   expect([shown, type, bytes.equals(large)]).toEqual([200, 'image/png', true])
   expect(await see(`${body.imageUrl}x`)).toMatchObject({ status: 404 })
 
-  // Its day is over.
+  // A day later.
   await service.backend.store.execute('update pictures set made_at = made_at - 24 * 3600 * 1000')
   expect(await see(body.imageUrl)).toMatchObject({ status: 404 })
   answer = () => [200, { data: [{ b64_json: picture.toString('base64') }] }]
@@ -93,7 +93,7 @@ test.each([
   expect(await see(body.imageUrl)).toMatchObject({ bytes: picture })
 })
 
-test('an API that works with tasks is asked until the picture is there, and it is copied at once', async () => {
+test('an API that works with tasks is asked until the picture is there, which is copied at once', async () => {
   const states = ['PENDING', 'RUNNING', 'SUCCEEDED', 'CANCELED', 'UNKNOWN']
   answer = ({ path, body }) => {
     if (path === '/quadro?assinatura=1') return picture
@@ -115,11 +115,11 @@ test('an API that works with tasks is asked until the picture is there, and it i
   expect(seen.map(({ status }) => status)).toEqual(['RUNNING', 'RUNNING', 'SUCCEEDED', 'FAILED', 'FAILED'])
   expect(await see(seen[2].imageUrl)).toMatchObject({ bytes: picture })
   expect(asked[1]).toMatchObject({ path: '/api/v1/tasks/abc-1', key: 'Bearer chave-1' })
-  // The key is for the API, and a picture's address for everybody.
+  // The picture is fetched without the key, since its address is public.
   expect(asked.find(({ path }) => path.startsWith('/quadro'))!.key).toBeUndefined()
 })
 
-test('a picture that never came leaves room for another, and no more than that', async () => {
+test('a picture that failed doesn’t count towards the daily limit, and is refunded only once', async () => {
   const person = await newPerson()
   const image = { enabled: true, dailyMessages: 0, dailyTokens: 0, dailyImages: 1 }
   await service.backend.access.setPersonal(person.uid, { grants: { image } })
@@ -127,7 +127,7 @@ test('a picture that never came leaves room for another, and no more than that',
   answer = ({ body }) => [200, { output: { task_id: 'abc-2', task_status: body ? 'PENDING' : 'FAILED' } }]
   expect(await ask()).toBe(200)
   expect(await ask()).toBe(429)
-  // Another API knows nothing of it, least of all one's own.
+  // A person's own API can't have the picture of another one refunded.
   const own = { id: 'minha', baseUrl: url, protocol: 'wan-dashscope', kind: 'image', models: ['pintor-1'] }
   expect((await person.call('/me/llm-save', own)).status).toBe(200)
   expect((await person.call('/image-status', { task_id: 'abc-2', provider: 'minha' })).body.status).toBe('FAILED')
@@ -147,14 +147,14 @@ test.each<[string, RegExp, Answer, object]>([
   ['an address that is none', /não é uma imagem/, [200, { data: [{ url: 'file:///etc/passwd' }] }], {}],
   ['an API for conversations', /MODEL_CATALOG_STALE/, [200, {}], { provider: 'texto' }],
   ['a size beyond all', /não entendeu/, [200, {}], { size: '99999*99999' }],
-])('%s is told', async (_, words, said, wish) => {
+])('%s leads to an error', async (_, words, said, wish) => {
   answer = () => said
   const { status, body } = await ana.call('/image', { prompt: 'Um gato', provider: 'aberta', ...wish })
   expect(status).toBeGreaterThanOrEqual(400)
   expect(body.error).toMatch(words)
 })
 
-test('without any API, the demonstration model paints by the words', async () => {
+test('without any API, the demonstration model paints a picture made from the prompt', async () => {
   const { service, newPerson } = await startTrial()
   const person = await newPerson()
   const look = async (prompt: string) => {

@@ -10,14 +10,14 @@ import { openPictureStore, PICTURES } from './image-store'
 import type { Models } from './offer'
 import { whileWaited } from './waiting'
 
-/** Milliseconds for which a task is remembered, to give a picture back that never came. */
+/** Milliseconds for which a task is remembered. If it fails in that time, its picture is refunded. */
 const REMEMBERED = 24 * 60 * 60 * 1000
 
-/** Pictures that models make from words. */
+/** Routes for pictures that models make. */
 export const addImages = async (backend: Backend, models: Models) => {
   const { app, store, access } = backend
   const pictures = await openPictureStore(store)
-  // Another copy of the service may be the one that hears of a task's end.
+  // In the database, since another copy of the service may be asked how a task ended.
   await store.makeTables({ picture_tasks: 'task text primary key, place text not null, begun_at integer not null' })
 
   const find = async (caller: Caller, id: string) => {
@@ -32,7 +32,7 @@ export const addImages = async (backend: Backend, models: Models) => {
     return first.id
   }
 
-  /** Each API has ids of its own, and only the one that took a task can tell that nothing comes of it. */
+  /** Names the API too: a person's own one could otherwise report any task as failed, and have its picture refunded. */
   const taskOf = ({ uid }: Caller, provider: string, id: string) => `${uid} ${provider} ${id}`
 
   const remember = (task: string, place: Place) =>
@@ -43,7 +43,7 @@ export const addImages = async (backend: Backend, models: Models) => {
       ],
       'write',
     )
-  /** Where it was counted, once. */
+  /** Removes a task, and returns where its picture was counted; null if it was removed before, so none is refunded twice. */
   const forget = async (task: string): Promise<Place | null> => {
     const [row] = (await store.execute('delete from picture_tasks where task = ? returning place', [task])).rows
     return row ? JSON.parse(row.place) : null
@@ -88,7 +88,7 @@ export const addImages = async (backend: Backend, models: Models) => {
     })
   })
 
-  // A picture element sends no token.
+  // Open to anybody with the address, since an <img> element sends no token.
   app.get(`${PICTURES}:id`, async context => {
     const found = await pictures.find(context.req.param('id'))
     if (!found) throw new Refusal(404, 'Esta imagem não está mais guardada.')

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { keptSecret } from '../secret'
 
 /**
- * Encrypts what lets the service in elsewhere, each for the one host that it may be sent to, or for its owner. Every subject has
- * a secret of its own, by that name.
+ * Encrypts API keys and tokens, each bound to the host that it may be sent to, or to its owner. Each feature has a secret of
+ * its own for this, in the file `name`.
  */
 export const openKeyBox = (dataFolder: string, name: string) => {
   const kept = keptSecret(join(dataFolder, 'secrets'), name, () => randomBytes(32).toString('base64'))
@@ -15,7 +15,7 @@ export const openKeyBox = (dataFolder: string, name: string) => {
       const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(Buffer.from(host))
       return Buffer.concat([nonce, cipher.update(key, 'utf8'), cipher.final(), cipher.getAuthTag()]).toString('base64')
     },
-    /** Null: sealed for another host or by another secret, or changed since. */
+    /** Null if `sealed` was made for another `host` or with another secret, or is damaged. */
     open(sealed: string, host: string) {
       const bytes = Buffer.from(sealed, 'base64')
       try {

@@ -12,12 +12,12 @@ export interface Person {
   uid: string
   email: string
   post(path: string, body: object, options?: { signal?: AbortSignal }): Promise<Response>
-  /** The same, with the answer read, and a refusal's text filled in. */
+  /** Like `post`, but resolves to the parsed answer, with the values filled into the text of an error. */
   // biome-ignore lint/suspicious/noExplicitAny: tests say what they expect of an answer
   call(path: string, body?: object): Promise<{ status: number; body: any }>
 }
 
-/** The turn of a model that was streamed. */
+/** Puts a streamed answer together again. */
 export const turnIn = async (answer: Response) => {
   const whole = newWhole()
   whole.add(await answer.text())
@@ -26,7 +26,7 @@ export const turnIn = async (answer: Response) => {
 
 const PASSWORD = 'uma senha boa'
 
-/** Starts a real service for tests, with people who sign up as they do. */
+/** Starts a real service for tests. `newPerson` signs up by the same requests as the page. */
 export const startTrial = async (environment: Record<string, string> = {}) => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-'))
   const settings = readSettings({
@@ -76,7 +76,7 @@ export const startTrial = async (environment: Record<string, string> = {}) => {
     await call('/claim-invite', { code })
     return { uid, email, post, call }
   }
-  /** A session of somebody's on another device. */
+  /** Signs a person in again, as on another device. */
   const signIn = async ({ email }: Person, password = PASSWORD) => {
     const { idToken } = await askIdentity('signInWithPassword', { email, password })
     return { ...callsOf(idToken), setPassword: (password: string) => askIdentity('update', { idToken, password }) }

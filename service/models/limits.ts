@@ -1,11 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** Most APIs count the requests of a minute. */
+/** Most APIs limit the requests per minute. */
 const MINUTE = 60_000
-/** Milliseconds after which an API that has limited nobody since counts as one without limits. */
+/** Milliseconds without a refusal after which an API counts as one without limits. */
 const MEMORY = 3_600_000
 
-/** An API that got too many requests: when that was, when it takes some again, and when somebody last waited for an answer. */
+/** When an API last refused a request as one too many, until when it takes none, and when it was last asked, in ms. */
 interface Limit {
   since: number
   until: number
@@ -22,14 +22,14 @@ const limitOf = (api: string) => {
   limits.delete(api)
 }
 
-/** Notes that an API takes no requests for so many seconds. */
+/** Notes that an API takes no requests for the next `seconds`. */
 export const limit = (api: string, seconds: number) => {
   const now = Date.now()
   limits.set(api, { since: now, until: now + seconds * 1000, asked: limitOf(api)?.asked ?? now })
   if (limits.size > MOST) limits.delete(limits.keys().next().value!)
 }
 
-/** Waits until an API takes requests again, or for `least` seconds, and tells beforehand for how many. */
+/** If an API has limits, waits until it takes requests again, at least `least` seconds. `tell` gets the seconds beforehand. */
 export const rest = async (api: string, tell?: (seconds: number) => void, signal?: AbortSignal, least = 0) => {
   const limit = limitOf(api)
   if (!limit) return
@@ -41,7 +41,7 @@ export const rest = async (api: string, tell?: (seconds: number) => void, signal
   limit.asked = Date.now()
 }
 
-/** Seconds for which an API with limits is left to those who wait for an answer: their next question has to get through. */
+/** Seconds for which an API with limits gets no background requests, so that a person's next question gets through. */
 export const reserved = (api: string) => {
   const { until = 0, asked = 0 } = limitOf(api) ?? {}
   return Math.max(0, Math.ceil((Math.max(until, asked + MINUTE) - Date.now()) / 1000))

@@ -1,24 +1,23 @@
 import { MOST_MODELS, type ModelProvider, type ModelUpdate } from '../../common/models'
 
-/** The stored part of a record: what its owner wrote, and what its own list said. */
+/** An API as it is stored: what its owner entered, and what the API's own model list said. */
 export type Kept = Omit<ModelProvider, 'id' | 'hasKey' | 'isDefault' | 'modelsComplete'> & {
-  /** The list as the API gave it last. `models` may be a choice from it. */
+  /** The API's own list, as last read. `models` may be a selection from it. */
   listed?: string[]
 }
 
-/** The same with other models, and a standard one among them. */
+/** The fields for a new list of models. The default model changes only if it is gone. */
 export const withModels = ({ defaultModel }: Kept, models: string[]) => ({
   models,
   defaultModel: models.includes(defaultModel) ? defaultModel : (models[0] ?? ''),
 })
 
-/** Those that aren't in another list. */
 const without = (list: string[], others: string[]) => {
   const known = new Set(others)
   return list.filter(id => !known.has(id))
 }
 
-/** What a new look at an API's list changes: the owner's choice of models stays, without the ones that are gone. */
+/** Takes a newly read model list in: the owner's selection loses models that are gone, and gets the new ones. */
 export const compareLists = (record: Kept, found: string[], now: number): Kept => {
   const before = record.listed ?? (record.models.length ? null : [])
   const added = before?.length ? without(found, before) : []
@@ -37,9 +36,9 @@ export const compareLists = (record: Kept, found: string[], now: number): Kept =
     modelUpdate: changed
       ? {
           unread: true,
-          // What came and went again, or went and came, is no news.
+          // Leaves out earlier ones that are gone again.
           added: [...new Set([...without(unseen?.added ?? [], removed), ...added])],
-          // Some lists are never the same.
+          // Leaves out earlier ones that are back. The limit is for APIs whose list differs each time.
           removed: [...new Set([...without(unseen?.removed ?? [], found), ...removed])].slice(-MOST_MODELS),
           at: now,
         }

@@ -7,7 +7,7 @@ import { ollamaAt } from './offer'
 
 const api = await startScriptedApi(['qwen3:8b', 'nomic-embed-text'])
 api.answer = says('Olá de verdade')
-/** To talk with. */
+/** The APIs that a person is offered, except for coding agents. */
 const offered = async (person: Person) => {
   const { llmProviders } = (await person.call('/me/features')).body
   return (llmProviders as ModelProvider[]).filter(({ kind }) => kind !== 'code')
@@ -27,7 +27,7 @@ test('an Ollama on this machine serves everybody until an API is set up for the 
   expect(await offered(served)).toMatchObject([{ id: 'nossa' }])
   expect((await served.call('/chat', { provider: 'ollama', messages: question })).status).toBe(409)
 
-  // Other copies of the service may have none beside them.
+  // With several copies of the service, an Ollama beside one of them is ignored.
   const DATABASE_URL = `file:${join(setUp.folder, 'shared.db')}`
   const oneOfSeveral = await (await startTrial({ ...environment, DATABASE_URL })).newPerson()
   expect((await offered(oneOfSeveral))[0].id).toBe('demonstration')
@@ -37,9 +37,9 @@ test.each([
   ['0.0.0.0', 'http://127.0.0.1:11434'],
   ['http://casa:80', 'http://casa'],
   ['https://casa', 'https://casa'],
-])('an Ollama of the host %s is asked at %s', (host, address) => expect(ollamaAt(host)).toBe(address))
+])('OLLAMA_HOST=%s means %s', (host, address) => expect(ollamaAt(host)).toBe(address))
 
-test('with nothing else the demonstration model answers, and makes way for the first real API', async () => {
+test('the demonstration model answers until there is a real API', async () => {
   const person = await (await startTrial()).newPerson()
   const ids = async () => (await offered(person)).map(({ id }) => id)
   expect(await ids()).toEqual(['demonstration', 'demonstration-image'])

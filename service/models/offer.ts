@@ -11,7 +11,7 @@ import { openKeyBox } from './keys'
 import { ONLY_PUBLIC, type Outside, openOutside, toOne } from './outside'
 import { type Owner, openRegistry, type UsableApi } from './registry'
 
-/** What the service offers by itself, as records of the registry. */
+/** The fields that all built-in APIs share. */
 const BUILT_IN = {
   kind: 'chat',
   baseUrl: '',
@@ -27,7 +27,7 @@ const BUILT_IN = {
   visionModel: '',
 } as const
 
-/** Stands in while there is no API at all, so that the first start ends in a conversation. */
+/** Answers while there is no API at all, so that people can have a conversation right after the first start. */
 const DEMONSTRATION: ModelProvider = {
   ...BUILT_IN,
   id: 'demonstration',
@@ -35,37 +35,37 @@ const DEMONSTRATION: ModelProvider = {
   models: ['velmora-demo'],
   defaultModel: 'velmora-demo',
   vision: true,
-  // What the web says is lost on it.
+  // The demonstration can't use web results. With this field, none are searched for.
   nativeSearch: true,
 }
 const PAINTER: ModelProvider = { ...DEMONSTRATION, id: 'demonstration-image', kind: 'image', vision: false }
 
-/** Only the console registers an API for coding agents. Without one they use the standard API, which is then offered twice. */
+/** The id under which the standard API is offered again, for coding agents, as long as no API was added for them. */
 const STANDARD_CODER = 'standard-code'
 
-/** What people call the APIs that nobody registered. */
+/** The names of the built-in APIs, by id. */
 export const UNREGISTERED = { ollama: 'Ollama', [DEMONSTRATION.id]: DEMONSTRATION.label }
 
-/** Where an Ollama answers. */
+/** The address of the Ollama that `OLLAMA_HOST` names. */
 export const ollamaAt = (host: string) => {
-  // The same variable tells Ollama itself where to listen; 0.0.0.0 then means every address of this machine.
   const given = host.includes('://') ? host : `http://${host}`
   const written = URL.canParse(given) ? given : 'http://127.0.0.1'
   const url = new URL(written)
+  // OLLAMA_HOST also tells Ollama itself where to listen; 0.0.0.0 then means every address of this machine.
   if (url.hostname === '0.0.0.0') url.hostname = '127.0.0.1'
-  // A parsed address has no port where the protocol's own one was written.
+  // `URL` drops the default port of the protocol, so only the text shows that port 80 was given.
   if (url.protocol === 'http:' && !/:\d+(\/|$)/.test(written)) url.port = '11434'
   return url.origin
 }
 
-/** An Ollama on this machine, asked again when somebody looks at the models, at most every 15 seconds. */
+/** Returns a function that finds the Ollama at `host`, if there is one. It asks at most every 15 seconds. */
 const watchOllama = (outside: Outside, host: string) => {
   const baseUrl = `${ollamaAt(host)}/v1/chat/completions`
   let asked = Number.NEGATIVE_INFINITY
   let found: Promise<UsableApi | null> = Promise.resolve(null)
   const ask = async (): Promise<UsableApi | null> => {
     const place = { baseUrl, kind: 'chat', protocol: 'openai-chat' } as const
-    // No Ollama is nothing wrong; most machines have none.
+    // Most machines have no Ollama: a failure is nothing to report.
     const models = await listModels(outside, place).catch(() => null)
     if (!models?.length) return null
     return {
@@ -82,13 +82,13 @@ const watchOllama = (outside: Outside, host: string) => {
   }
 }
 
-/** Everything that people can talk with, and how. */
+/** The model APIs: which there are, who may use which, and how they are reached. */
 export const openModels = async (settings: Settings, store: Store, access: Access) => {
   const silence = settings.MODEL_SILENCE_SECONDS * 1000
   const operator = openOutside(true, silence)
   const strict = openOutside(false, silence)
   const pages = openOutside(false, silence, ONLY_PUBLIC)
-  // Whether private addresses are allowed can end while the service runs.
+  // Read each time, since `privateModels` turns false at the first sign of a proxy that the settings don't name.
   const people: Outside = (address, request) => (settings.privateModels ? operator : strict)(address, request)
   const registry = await openRegistry({
     store,
@@ -99,11 +99,11 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
   })
   await registry.setUp(settings.modelApis)
   const choices = await openChoices(store)
-  // Beside another copy of the service there may be another one, or none.
+  // The machines of other copies of the service may have another Ollama, or none.
   const ollama = settings.DATABASE_URL ? async () => null : watchOllama(operator, settings.OLLAMA_HOST)
   const chats = (list: ModelProvider[]) => list.some(({ kind }) => kind === 'chat')
 
-  /** Everything that there is for somebody, whether they may use it or not. */
+  /** All APIs that there are for the caller, including those that the caller's rights exclude. */
   const listFor = async (caller: Caller) => {
     const list = await registry.offered(caller)
     if (!caller.member) return list
@@ -133,7 +133,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     }
   }
 
-  /** What somebody may use now, the one to begin with marked; empty only for who may use nothing. */
+  /** The APIs that the caller may use, with the standard one marked. Empty only if the caller may use none. */
   const offered = async (caller: Caller): Promise<ModelProvider[]> => {
     const { list, mayCode } = await allowed(caller)
     const { user, org, platform } = await chosen(caller, list)
@@ -144,7 +144,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
     return [...marked, { ...standard, id: STANDARD_CODER, kind: 'code' as const, isDefault: false }]
   }
 
-  /** Null: removed, switched off, or not this person's to use. */
+  /** Null if the API is removed, switched off or not for this caller. */
   const find = async (caller: Caller, id: string): Promise<UsableApi | null> => {
     if ([DEMONSTRATION.id, PAINTER.id, 'ollama'].includes(id)) {
       const provider = (await allowed(caller)).list.find(one => one.id === id)
@@ -158,23 +158,23 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
   return {
     registry,
     choices,
-    /** The way to addresses that people type. */
+    /** Reaches addresses that people type. */
     outside: people,
-    /** The way to the vendors of tools, chats, searches and pictures. */
+    /** Reaches the vendors of project tools, team chats, web searches and pictures. */
     vendors: settings.TASK_TOOLS_URL ? toOne(settings.TASK_TOOLS_URL, people) : people,
-    /** The way to the pages that people name, which are public, whatever model servers may be added. */
+    /** Reaches web pages: public ones only, even where people may add private model servers. */
     pages,
     offered,
-    /** What there is for the people of an organisation, or with none for the platform's, whether they may use it or not. */
+    /** All APIs that there are for an organisation's members, or with null for a SuperAdmin, whatever their rights are. */
     async stock(orgId: string | null) {
       const anybody: Member = { uid: '', role: orgId ? 'member' : 'superadmin', orgId }
       const list = await listFor({ uid: '', token: {}, member: anybody })
       return list.map(({ id, label, kind }) => ({ id, label, kind }))
     },
-    /** Only choices of something that is offered: a removed API makes way for the next level's. */
+    /** The choices at each level. A choice of an API that the caller can't use is left out, so that the next level's counts. */
     chosen: async (caller: Caller) => chosen(caller, (await allowed(caller)).list),
     find,
-    /** The API that serves a kind of work, with the choice that named it; null where there is none. */
+    /** The API for a kind of work, null if there is none, and the choice that led to it, if anybody made one. */
     async serving(caller: Caller, mode: AiMode) {
       const list = await offered(caller)
       const { user, org, platform } = await chosen(caller, list)
@@ -182,7 +182,7 @@ export const openModels = async (settings: Settings, store: Store, access: Acces
       const standard = list.find(({ isDefault }) => isDefault)
       return { choice, api: await find(caller, choice?.p || standard?.id || '') }
     },
-    /** The API of somebody's coding agents; null where there is none, or where agents are switched off. */
+    /** The API for the caller's coding agents; null if there is none, or if the caller may not use agents. */
     async coder(caller: Caller) {
       const list = await offered(caller)
       const coder = list.find(({ kind }) => kind === 'code')

@@ -26,7 +26,7 @@ test.each([
   ['64:ff9b::7f00:1', 'nobody'],
 ])('%s is %s', (address, reach) => expect(reachOf(address)).toBe(reach))
 
-test('only the operator lets requests reach this machine, however its address is written', async () => {
+test('requests reach this machine only where private addresses are allowed, however its address is written', async () => {
   let reached = 0
   const server = createServer((_, response) => {
     reached++
@@ -51,7 +51,7 @@ test('only the operator lets requests reach this machine, however its address is
   expect(reached).toBe(addresses.length)
 })
 
-test('an answer that never ends is given up', async () => {
+test('a response that never ends is given up', async () => {
   const server = createServer((_, response) => {
     const drip = setInterval(() => response.write(' '), 10)
     response.once('close', () => clearInterval(drip))

@@ -26,14 +26,14 @@ const PRIVATE = ranges(
   'fc00::/7',
 )
 
-/** Neither public nor anybody's model server: link-local with the clouds' metadata, documentation, multicast, tunnels. */
+/** Addresses that no model server has: link-local ones with the metadata of clouds, documentation, multicast, tunnels. */
 const NOBODY = ranges(
   ...['0.0.0.0/8', '169.254.0.0/16', '192.0.0.0/24', '192.0.2.0/24', '192.88.99.0/24', '198.18.0.0/15'],
   ...['198.51.100.0/24', '203.0.113.0/24', '224.0.0.0/3', '2001::/32', '2001:db8::/32', '2002::/16', '3fff::/20'],
 )
 const GLOBAL_V6 = ranges('2000::/3')
 
-/** An IPv4 address written as an IPv6 one counts as what it is, or as nobody's. */
+/** Classifies an address. An IPv4 one in IPv6 notation is never public. */
 export const reachOf = (address: string): 'public' | 'private' | 'nobody' => {
   const family = isIP(address) === 6 ? 'ipv6' : 'ipv4'
   if (NOBODY.check(address, family)) return 'nobody'
@@ -41,34 +41,34 @@ export const reachOf = (address: string): 'public' | 'private' | 'nobody' => {
   return family === 'ipv4' || GLOBAL_V6.check(address, family) ? 'public' : 'nobody'
 }
 
-/** Whether what is meant for one address may go to another: never to another host, nor out of its encryption. */
+/** Whether a key or a conversation for one address may go to another: only on the same host, and never from HTTPS to HTTP. */
 export const keepsHost = (from: URL, to: URL) =>
   to.host === from.host && (to.protocol === from.protocol || to.protocol === 'https:')
 
 export interface OutsideRequest {
   method: 'GET' | 'POST'
-  /** A long one in pieces. */
+  /** A long body comes in pieces. */
   body?: string | Buffer[]
-  /** Goes to this address' own host only. */
+  /** Sent as a bearer token, and never to another host. */
   key?: string
-  /** Milliseconds without a byte after which the other side counts as gone; a model's API has more than others. */
+  /** Milliseconds without a byte after which the request fails. By default, a model has time to think. */
   silence?: number
-  /** Milliseconds for the whole answer, however steadily it comes. */
+  /** Milliseconds after which the request fails even while the response is still coming. */
   within?: number
   signal?: AbortSignal
-  /** Sent besides the usual ones, or in their place. */
+  /** Added to the default headers, or in the place of those. */
   headers?: Record<string, string>
   /**
-   * Follows to other hosts: for a page that anybody may read, and never with a key. A function hears of the next address first,
-   * and fails where nobody may go.
+   * Follows redirects to other hosts: for public pages only, and never with a key. A function gets each new address first, and
+   * rejects if it may not be opened.
    */
   anyHost?: true | ((next: string) => Promise<void>)
 }
 
-/** Reaches outside addresses. Its answer comes as soon as the headers are there; the body is read by the caller. */
+/** Sends a request to an outside address. Resolves as soon as the headers are there; the caller reads the body. */
 export type Outside = (address: string, request: OutsideRequest) => Promise<http.IncomingMessage>
 
-/** The way to vendors where one server takes the place of them all. */
+/** Sends the requests to all hosts to one `server`, which finds the host at the beginning of the path: for tests. */
 export const toOne =
   (server: string, outside: Outside): Outside =>
   (address, request) => {
@@ -79,7 +79,7 @@ export const toOne =
 const CONNECTING = 15_000
 const MOST_NOTICES = 1000
 
-/** What the operator may reach beside public addresses changes nothing for a page, or for what is nobody's server. */
+/** For addresses that no setting opens. `MAY_ALLOW` is for those that `MODEL_PRIVATE` opens. */
 export const ONLY_PUBLIC = 'Este endereço fica numa rede interna que este serviço não chama.'
 const MAY_ALLOW =
   'Este endereço fica numa rede interna, e este serviço só chama endereços públicos. Quem o inicia pode permitir a rede privada com MODEL_PRIVATE=1.'
@@ -99,7 +99,7 @@ const unreachable = (error: NodeJS.ErrnoException) =>
 
 export const brokenOff = () => new Refusal(424, 'A resposta da API parou no meio.', undefined, 0)
 
-/** An answer's body as it comes, for who keeps it. A connection that breaks fails in words that people read. */
+/** Reads a body that the caller keeps, and counts its memory for the current request. Throws a `Refusal` if it breaks off. */
 async function* bodyOf(answer: http.IncomingMessage): AsyncGenerator<Buffer> {
   const share = answering.getStore()
   try {
@@ -132,9 +132,9 @@ export const readText = async (answer: http.IncomingMessage, limit = 4 * 1024 * 
   new TextDecoder().decode(await readBytes(answer, limit))
 
 /**
- * A way to the outside that connects only to addresses of an allowed reach. They are checked after the name was resolved,
- * and the connection goes to the very address that was checked. Each way keeps connections of its own, so that none that
- * a stricter one would refuse is ever shared.
+ * Returns an `Outside` that connects to public addresses only, or also to private ones. It checks the address that a name
+ * resolves to, and connects to that very address. Each `Outside` keeps its own connections: a stricter one must not reuse
+ * any that it would refuse.
  */
 export const openOutside = (
   allowPrivate: boolean,
@@ -186,21 +186,21 @@ export const openOutside = (
         clearTimeout(waiting)
         clearTimeout(whole)
       })
-      // Another protocol is offered; without this, nothing would ever be heard of the request again.
+      // The server switches to another protocol. Without a listener, Node emits neither a response nor an error.
       sent.once('upgrade', (_, socket) => {
         socket.destroy()
         fail(nonsense())
       })
-      // Some say that they are at work. One that says nothing else would keep everybody waiting.
+      // Some servers send 1xx notices while they work. One that sends nothing else would never time out.
       let notices = 0
       sent.on('information', () => {
         if (++notices > MOST_NOTICES) sent.destroy(nonsense())
       })
       sent.once('response', response => done((answer = response)))
       sent.on('error', (error: NodeJS.ErrnoException) => {
-        // Whoever reads the answer hears of it there.
+        // After the headers, reading the body throws the error.
         if (answer) return
-        // The other side closed a kept connection just as it was used again: nothing was read, so it is sent again.
+        // The server closed a kept connection just as it was reused. It has read nothing, so the request is sent again.
         if (sent.reusedSocket && error.code === 'ECONNRESET' && !signal?.aborted) {
           send(url, request).then(done, fail)
         } else fail(error instanceof Refusal || signal?.aborted ? error : unreachable(error))
@@ -218,7 +218,7 @@ export const openOutside = (
       answer.destroy()
       const next = URL.canParse(location, url.href) ? new URL(location, url) : null
       if (!next || !/^https?:$/.test(next.protocol)) throw nonsense()
-      // Both the key and the conversation were given to this host only.
+      // The key and the conversation are meant for the first host only.
       if (!request.anyHost && !keepsHost(url, next)) {
         throw new Refusal(424, 'A API mudou para {endereco}. Confira se é dela e cadastre o endereço novo.', {
           endereco: next.origin,

@@ -6,7 +6,7 @@ import type { Models } from './offer'
 import { completed, completeEntry } from './provider'
 import type { Owner } from './registry'
 
-/** A catalogue of thousands of models has long ids. */
+/** Bytes of a request that saves an API: it may name thousands of models with long ids. */
 export const CATALOGUE_LIMIT = 512 * 1024
 
 /** Tries an API out, with the key that its owner typed or has stored for it. */
@@ -21,7 +21,7 @@ export const probe = ({ registry, outside }: Models, owner: Owner, asked: Taken<
       : { aviso: 'A API respondeu, mas não lista os modelos dela. Digite os modelos abaixo.' }
   })
 
-/** The APIs that a person registers for themselves. */
+/** Routes for the APIs that people add for themselves. */
 export const addOwnApis = (backend: Backend, models: Models) => {
   const { registry } = models
   const mine = ({ uid }: Caller) => `person:${uid}` as const

@@ -1,9 +1,9 @@
 import { fold, wordsOf } from '../words'
 
-/** A piece of somebody's document, as a model reads it. */
+/** A piece of a person's document, as a model reads it. */
 export interface Passage {
   name: string
-  /** The headings that it stands below. */
+  /** The headings above the piece. */
   heads: string
   text: string
   /** When the document was added, in ms. */
@@ -22,10 +22,10 @@ const quoted = ({ name, heads, text }: Passage, added: string) => {
 }
 const PASSAGE = /<trecho documento="(.*?)" em="(.*?)" adicionado=".*?">\n([\s\S]*?)\n<\/trecho>/g
 
-/** All that documents say about a question, as one text for a model. */
+/** Puts the passages for a question into one text for a model. */
 export const withPassages = (passages: Passage[]) => {
   const days = [...new Set(passages.map(({ date }) => date))].map(dayOf)
-  // Of documents that came on the same day, the time tells which is newer.
+  // Documents of the same day also get the time, to tell which is newer.
   const added = (date: number) =>
     days.indexOf(dayOf(date)) === days.lastIndexOf(dayOf(date)) ? dayOf(date) : new Date(date).toISOString()
   return [HEAD, ...passages.map(one => quoted(one, added(one.date)))].join('\n\n')
@@ -33,7 +33,7 @@ export const withPassages = (passages: Passage[]) => {
 
 export const isKnowledge = (text: string) => text.startsWith(MARK)
 
-/** The sentences that share most words with a question, for whoever answers by rule. */
+/** The sentences that share most words with a question, for the demonstration model. */
 export const quoteFrom = (knowledge: string, question: string): string => {
   const stems = wordsOf(question).map(word => word.slice(0, 5))
   let best = { shared: 0, quote: '' }

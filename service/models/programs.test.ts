@@ -7,7 +7,7 @@ const { service, newPerson, signIn } = await startTrial({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave-da-api', models: api.models }),
 })
 
-/** What a program on somebody's machine asks with its token. */
+/** Makes a device token for a person, and asks with it as a program on their machine does. */
 const programOf = async (person: Pick<Person, 'call'>) => {
   const { token } = (await person.call('/me/device-token-create', { name: 'Velmora Desktop (Linux)' })).body
   const post = (path: string, body: object, bearer = token) =>
@@ -48,7 +48,7 @@ test('a device token opens the programs’ routes only, until it is revoked', as
   ])
 })
 
-test('who knew the password is out once it is another, or the account was disabled', async () => {
+test('device tokens end when the password is changed or the account disabled', async () => {
   const [admin, rui] = [await newPerson('superadmin'), await newPerson()]
   const stolen = await programOf(rui)
   expect((await stolen.complete({ messages })).status).toBe(200)
@@ -63,7 +63,7 @@ test('who knew the password is out once it is another, or the account was disabl
   expect((await call('/me/device-tokens')).body.tokens).toEqual([])
 })
 
-test('a stream comes as the API tells it, with its calls and its usage', async () => {
+test('programs get a stream as the API sends it, with tool calls and usage', async () => {
   const program = await programOf(await newPerson())
   const usage = { prompt_tokens: 90, completion_tokens: 9, prompt_tokens_details: { cached_tokens: 64 } }
   let told!: Asked
@@ -102,7 +102,7 @@ test('a stream comes as the API tells it, with its calls and its usage', async (
   expect(told.headers.authorization).toBe('Bearer chave-da-api')
 })
 
-test('what an API refuses of one program’s odd request, it still gets of others', async () => {
+test('a field that an API refuses for its odd value is still sent with other values', async () => {
   const program = await programOf(await newPerson())
   const heard: unknown[] = []
   api.answer = asked => {
@@ -117,7 +117,7 @@ test('what an API refuses of one program’s odd request, it still gets of other
   expect(heard).toEqual([undefined, 'low', undefined, 'medium'])
 })
 
-test('no refusal looks like a revoked token, and none of ours like a moment’s trouble', async () => {
+test('no error of an API looks like a revoked token, and only those that may soon pass make programs retry', async () => {
   const ana = await newPerson()
   const program = await programOf(ana)
   const refusal = async (body: object = {}) => {
@@ -126,7 +126,7 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   }
   api.answer = asked => asked.refuse(401, { error: { message: 'Incorrect API key' } })
   expect(await refusal()).toEqual([424, expect.stringContaining('recusou a chave')])
-  // They ask again by themselves where that may soon help.
+  // Programs retry after a 503, but not after a 402.
   for (const [given, status, message, words] of [
     [429, 503, 'Slow down', 'Espere um pouco'],
     [529, 503, 'Overloaded', 'problemas agora'],
@@ -147,15 +147,15 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   api.answer = calls(['read_file', {}])
   expect(await stream(messages)).toBe(200)
   expect(await refusal()).toEqual([402, expect.stringContaining('limite diário')])
-  // What follows upon a tool's result is a step of the same prompt, until the model calls none any more.
+  // A request with a tool's result is a step of the same prompt, until the model calls no more tools.
   const step = [...messages, { role: 'assistant', content: '' }, { role: 'tool', tool_call_id: 'c', content: '1' }]
   expect(await stream(step)).toBe(200)
-  // One that goes on from nothing is a question of its own.
+  // A step of a question that was never asked counts as a prompt.
   const fresh = step.map(one => (one.role === 'user' ? { ...one, content: 'Outra pergunta' } : one))
   expect(await stream(fresh)).toBe(402)
   api.answer = says('Olá')
   expect([await stream(step), await stream(step)]).toEqual([200, 402])
-  // So are its searches, which nobody makes without end.
+  // Searches are steps too, and so limited.
   const searches: number[] = []
   while (searches.at(-1) !== 402 && searches.length < 50)
     searches.push((await program.post('/v1/search', { query: 'preço do café' })).status)
@@ -165,7 +165,7 @@ test('no refusal looks like a revoked token, and none of ours like a moment’s 
   expect((await program.post('/v1/search', { query: 'preço do café' })).status).toBe(403)
 })
 
-test('tools and whatever else goes along count as tokens, also where the API counts none', async () => {
+test('tools and other fields of a request count as tokens, even if the API reports none', async () => {
   const ana = await newPerson()
   const program = await programOf(ana)
   await service.backend.access.setPersonal(ana.uid, {
@@ -183,7 +183,7 @@ test('tools and whatever else goes along count as tokens, also where the API cou
   expect((await program.complete({ messages })).status).toBe(402)
 })
 
-test('whoever registered no API for agents has the standard one, and the demonstration model follows a script', async () => {
+test('coding agents use the standard API if there is none for them, and the demonstration model makes the calls that a prompt lists', async () => {
   const codersOf = async (person: Person) =>
     (await person.call('/me/features')).body.llmProviders.filter(({ kind }: { kind: string }) => kind === 'code')
   const ana = await newPerson()

@@ -10,7 +10,7 @@ import type { WebSearch } from './helpers'
 import type { Models } from './offer'
 import { whileStreamed, whileWaited } from './waiting'
 
-/** Programs ask again and again after a 409, a 429 or a 503. So only what may be over in a moment looks like one. */
+/** Programs retry after a 409, a 429 or a 503. So only a failure that may soon pass gets one of these, the 503. */
 const forPrograms = (refusal: Refusal) => {
   const { status, refused } = refusal
   const as = (status: 402 | 503) => new Refusal(status, refused.error, refused.values)
@@ -20,7 +20,7 @@ const forPrograms = (refusal: Refusal) => {
   return status === 429 ? as(402) : refusal
 }
 
-/** As other APIs tell it, with what the desktop needs: words to translate, and the status, also where an answer has begun. */
+/** An error in the common format of model APIs. The desktop also needs the text to translate, and the status in streams. */
 const errorOf = (refusal: Refusal) => {
   const { status, message, refused } = forPrograms(refusal)
   const words: Words = { text: refused.error, values: refused.values }
@@ -29,7 +29,7 @@ const errorOf = (refusal: Refusal) => {
 
 const FORM: Form = { ...forAgents, refusal: refusal => errorOf(refusal).refused }
 
-/** What programs on people's own machines may ask: coding agents above all. Their errors have the form of other APIs. */
+/** Routes for programs on people's own machines, above all coding agents. */
 export const addPrograms = (backend: Backend, models: Models, web: WebSearch) => {
   const app = newApi(errorOf)
   const programs = { ...backend, app }

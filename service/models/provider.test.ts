@@ -18,7 +18,7 @@ test.each([
   ],
   ['https://models.exemplo.com/inference', 'chat', 'https://models.exemplo.com/inference/chat/completions'],
   ['https://exemplo.com/minha/api', 'chat', 'https://exemplo.com/minha/api'],
-])('%s is completed for its %s', (baseUrl, kind, full) => {
+])('%s is completed to the address for %s', (baseUrl, kind, full) => {
   const protocol = kind === 'image' ? 'wan-dashscope' : undefined
   expect(v.parse(ApiEntry, { id: 'x', baseUrl, kind, protocol }).baseUrl).toBe(full)
 })

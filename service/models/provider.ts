@@ -5,14 +5,14 @@ const ENDINGS = { 'openai-chat': '/chat/completions', 'openai-image': '/images/g
 
 const WAN = '/api/v1/services/aigc/image-generation/generation'
 
-/** Where the API of a host begins, unless it is at /v1. */
+/** The base paths of vendors whose API isn't at /v1. */
 const BASES: [host: RegExp, path: string][] = [
   [/\.aliyuncs\.com$/, '/compatible-mode/v1'],
   [/^api\.groq\.com$/, '/openai/v1'],
   [/^openrouter\.ai$/, '/api/v1'],
 ]
 
-/** People paste an API's host or base address as often as its full one: the rest is filled in. */
+/** Completes the address of an API: people often paste only its host or base address. */
 const endpoint = (url: URL, protocol: ModelProvider['protocol']) => {
   const path = url.pathname.replace(/\/+$/, '')
   const [, base = '/v1'] = BASES.find(([host]) => host.test(url.hostname)) ?? []
@@ -23,7 +23,7 @@ const endpoint = (url: URL, protocol: ModelProvider['protocol']) => {
   return url.href
 }
 
-/** Where an API lists its models; null for a protocol without such a list. */
+/** The address of an API's model list; null if its protocol has none, or its own address gives no clue. */
 export const listAddress = ({ baseUrl, protocol }: Pick<ModelProvider, 'baseUrl' | 'protocol'>): string | null => {
   const ending = ENDINGS[protocol]
   if (!ending) return null
@@ -33,14 +33,14 @@ export const listAddress = ({ baseUrl, protocol }: Pick<ModelProvider, 'baseUrl'
   return url.href
 }
 
-/** The same with the protocol of its kind and its full address. */
+/** Fills in the full address, and a protocol that fits the kind of API. */
 export const completed = <T extends Pick<v.InferOutput<typeof ApiRecord>, 'baseUrl' | 'kind' | 'protocol'>>(api: T) => {
   const protocol =
     api.kind === 'image' ? (api.protocol === 'wan-dashscope' ? api.protocol : 'openai-image') : 'openai-chat'
   return { ...api, protocol, baseUrl: endpoint(new URL(api.baseUrl), protocol) } as T & Pick<ModelProvider, 'protocol'>
 }
 
-/** An API as its owner wrote it down, with what they left to us. */
+/** Fills in what the owner of an API left out. */
 export const completeEntry = (written: v.InferOutput<typeof ApiRecord>) => {
   const api = completed(written)
   const models = [...new Set(api.models.filter(Boolean))]
@@ -57,5 +57,5 @@ export const completeEntry = (written: v.InferOutput<typeof ApiRecord>) => {
 }
 export type ApiEntry = ReturnType<typeof completeEntry>
 
-/** As the environment has it: a name that nobody knows is a mistyped one. */
+/** An API in the environment. Unknown fields are refused, since they are probably mistyped. */
 export const ApiEntry = v.pipe(v.strictObject(ApiRecord.entries), v.transform(completeEntry))

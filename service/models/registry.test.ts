@@ -55,7 +55,7 @@ const offered = async (person: Person) =>
     .filter(({ kind }: { kind: string }) => kind !== 'code')
     .map((one: { id: string }) => one.id)
 
-test('an API of a company whose key no longer works is told to those who can mend it', async () => {
+test('when the key of a company’s API stops working, the log says so, and members are told to ask whoever runs it', async () => {
   const [chief, member] = await Promise.all([newPerson('orgadmin', 'padaria'), newPerson('member', 'padaria')])
   await chief.call('/admin/llm-save', entry('vencida', { apiKey: 'sk-vencida' }))
   const ask = { provider: 'vencida', messages: [{ role: 'user', content: 'oi' }] }
@@ -65,7 +65,7 @@ test('an API of a company whose key no longer works is told to those who can men
       'A API recusou a chave. Avise quem a administra, ou escolha outra IA.',
     )
   }
-  // Each time to another address: the log fills with none of that, and a member learns none.
+  // Redirects to ever new addresses add only one line to the log, and members see none of the addresses.
   for (const place of ['interno-1', 'interno-2']) {
     api.movedTo = `http://${place}.exemplo`
     expect(JSON.stringify(await member.call('/chat', ask))).not.toContain('interno')
@@ -79,7 +79,7 @@ test('an API of a company whose key no longer works is told to those who can men
   ])
 })
 
-test('who may see and use an API depends on whose it is', async () => {
+test('who may see and use an API depends on its owner', async () => {
   const [boss, chief, member, other] = await Promise.all([
     newPerson('superadmin'),
     newPerson('orgadmin', 'acme'),
@@ -106,7 +106,7 @@ test('who may see and use an API depends on whose it is', async () => {
       expect(status, provider).toBe(ids.includes(provider) ? 400 : 409)
     }
   }
-  // What is lent to somebody shows neither its address nor a way to change it.
+  // People see no address of an API that isn't their own, and can't change it.
   expect((await ana.call('/me/features')).body.llmProviders[0]).toMatchObject({ baseUrl: '', isDefault: true })
   expect((await ana.call('/me/llm-delete', { id: 'para-todos' })).status).toBe(404)
   expect((await chief.call('/admin/llm-list')).body).toMatchObject({
@@ -118,7 +118,7 @@ test('who may see and use an API depends on whose it is', async () => {
   for (const id of ['para-todos', 'interna', 'desligada']) await boss.call('/admin/llm-delete', { id })
 })
 
-test('ids are lower case, unique everywhere, and "local" is nobody\'s', async () => {
+test('the id of an API is lower case and unique, and never "local"', async () => {
   const bruno = await newPerson()
   for (const id of ['local', ' LOCAL ', 'com espaço', 'ação', '', 'a/b']) {
     expect((await ana.call('/me/llm-save', entry(id))).status, id).toBe(400)
@@ -127,22 +127,22 @@ test('ids are lower case, unique everywhere, and "local" is nobody\'s', async ()
   const [[hers], [his]] = [await offered(ana), await offered(bruno)]
   expect(hers).toBe('openai')
   expect(his).toMatch(/^openai-[a-z0-9]+$/)
-  // Each replaces their own by the id that they know it by.
+  // Each replaces their own API by the id that they chose for it.
   await bruno.call('/me/llm-save', entry('openai', { label: 'Segunda' }))
   const labels = async (person: Person) =>
     (await person.call('/me/llm-list')).body.providers.map((one: { label: string }) => one.label)
   expect([await labels(ana), await labels(bruno)]).toEqual([['Primeira'], ['Segunda']])
   expect((await bruno.call('/me/llm-delete', { id: hers })).status).toBe(200)
-  // Under this id all pictures are counted.
+  // The use of all image APIs is counted under "image", so no API gets this id.
   await ana.call('/me/llm-save', entry('image'))
   expect(await offered(ana)).toEqual(['openai', expect.stringMatching(/^image-/)])
 })
 
-test('the probe asks the provider with the key', async () => {
+test('trying an API out shows its models, or why it can’t be used', async () => {
   const probe = async (more: object) => (await ana.call('/me/llm-probe', { baseUrl: api.url, ...more })).body
   expect(await probe({ apiKey: KEY })).toEqual({ ok: true, models: ['m1', 'm2'] })
   expect(await probe({ apiKey: 'sk-errada' })).toEqual({ ok: false, error: expect.stringContaining('recusou a chave') })
-  // As Google refuses one.
+  // Google answers 400 to a wrong key.
   api.refusal = 400
   expect(await probe({ apiKey: 'sk-errada' })).toEqual({ ok: false, error: expect.stringContaining('recusou a chave') })
   api.refusal = 401
@@ -153,7 +153,7 @@ test('the probe asks the provider with the key', async () => {
   })
 })
 
-test('only what draws pictures can become the standard of an image API', async () => {
+test('the default model of an image API is one that makes pictures', async () => {
   api.models = ['gpt-6-luna', 'gpt-image-2', 'text-embedding-3']
   await ana.call('/me/llm-save', entry('pintora', { kind: 'image', models: [] }))
   const [saved] = (await ana.call('/me/llm-list')).body.providers
@@ -195,7 +195,7 @@ test('a changed list of models is announced until its owner has seen it', async 
   api.models = ['m1', 'm2']
 })
 
-test('an API that lists models without end keeps as many as its owner can save again', async () => {
+test('of a huge model list, as many models are kept as the owner can save again', async () => {
   const before = api.models
   api.models = Array.from({ length: 40_000 }, (_, at) => `m${at}`).concat('x'.repeat(1000))
   await ana.call('/me/llm-save', entry('sem-fim', { models: [] }))
@@ -214,7 +214,7 @@ test('the models stay while the list can’t be read', async () => {
   expect((await ana.call('/me/llm-list')).body.providers).toMatchObject([{ models: ['m1', 'm2'], defaultModel: 'm1' }])
 })
 
-test("an API that answers with another protocol holds up neither its owner nor anybody's list", async () => {
+test("an API that switches to another protocol fails at once, and doesn't delay other model lists", async () => {
   const odd = createServer()
   odd.on('connection', socket =>
     socket.once('data', () =>
@@ -234,7 +234,7 @@ test("an API that answers with another protocol holds up neither its owner nor a
   })
 })
 
-test('a choice for a kind of work lasts as long as its API', async () => {
+test('the choice of a model for a kind of work ends when its API is removed', async () => {
   await ana.call('/me/llm-save', entry('primeira'))
   await ana.call('/me/llm-save', entry('segunda'))
   const choice = { p: 'segunda', m: 'm1' }
@@ -269,7 +269,7 @@ test('an API of the environment is there as long as any copy of the service has 
   await first.close()
   await expect.poll(there, { timeout: 10_000 }).toEqual(['a'])
   await second.close()
-  // Whoever is alone has no others to wait for.
+  // A single copy of the service has no others to wait for.
   const alone = await start(0, [])
   expect(await alone.fromSetup()).toEqual([])
   await alone.close()
@@ -277,7 +277,7 @@ test('an API of the environment is there as long as any copy of the service has 
   store.close()
 })
 
-test('the key is nowhere: in no answer, log line or file', async () => {
+test('an API key appears in no response, log line or file', async () => {
   const answers: string[] = []
   const call = async (path: string, body: object) => answers.push(JSON.stringify(await ana.call(path, body)))
   await call('/me/llm-save', entry('discreta'))

@@ -13,17 +13,17 @@ import { compareLists, type Kept, withModels } from './model-list'
 import { keepsHost, type Outside } from './outside'
 import type { ApiEntry } from './provider'
 
-/** Whose an API is: `person:<uid>`, `org:<id>` or the platform's. */
+/** The owner of an API: a person by uid, an organisation by id, or the platform. */
 export type Owner = `person:${string}` | `org:${string}` | 'platform'
 
-/** An API that somebody may use now, and what is needed to call it. */
+/** An API that the caller may use, with all that is needed to call it. */
 export interface UsableApi {
   provider: CountedApi & ModelProvider
   key?: string
   outside: Outside
-  /** Whoever asks can't mend it. */
+  /** The API belongs to somebody else than the caller, who can't correct its settings. */
   isLent?: boolean
-  /** The service only plays it. */
+  /** Set if the service itself answers, by rules, with no model behind it. */
   demonstration?: true
 }
 
@@ -35,23 +35,23 @@ interface Row {
   sealed_key: string | null
   version: number
   checked_at: number
-  /** When a running service last had it in its environment, in ms; 0 for what people saved. */
+  /** When a running service last had the API in its environment, in ms since 1970; 0 if a person added it. */
   from_setup: number
 }
 
-/** The variable that sets an API up. */
+/** The environment variable that defines an API. */
 const setupName = ({ asked }: Row) => `MODEL_API_${asked.toUpperCase()}`
 
-/** An owner's APIs. All lists are looked at one after the other, and somebody's thousands would hold up everybody's. */
+/** The most APIs of one owner. Model lists are read one after the other: thousands of one owner would delay the rest. */
 const MOST = 100
 
-/** Milliseconds after which a list is asked for again that never came. */
+/** Milliseconds between two tries to read the model list of a platform API that has no models yet. */
 const SOON = 60_000
 
-/** Milliseconds for which somebody waits for such a list, and between two looks for their sake. */
+/** Milliseconds that a request waits for a missing model list, and that have to pass before another one tries again. */
 const MOMENT = 3000
 
-/** Ids that the service's own offers have, and the one under which all pictures are counted. */
+/** Ids of the built-in APIs, and the one under which the use of all image APIs is counted. */
 const TAKEN = ['ollama', 'demonstration', 'demonstration-image', 'standard-code', 'image']
 
 const providerOf = ({ id, sealed_key, record: { listed, ...record } }: Row): ModelProvider => {
@@ -67,11 +67,11 @@ export const openRegistry = async ({
 }: {
   store: Store
   keys: KeyBox
-  /** The way to the addresses that people give, and to those of whoever runs the service. */
+  /** `people` reaches the APIs that people add, and `operator` those of the environment, which may be on a private network. */
   ways: { people: Outside; operator: Outside }
-  /** Milliseconds between two looks at an API's list. */
+  /** Milliseconds after which an API's model list is read again. */
   every: number
-  /** Milliseconds for which an API of the environment outlives the last copy of the service that had it. 0: there is one only. */
+  /** Milliseconds that an API of the environment stays after the last copy of the service that had it. 0 with a single copy. */
   lease: number
 }) => {
   await store.makeTables({
@@ -79,14 +79,14 @@ export const openRegistry = async ({
       asked text not null, -- the id that the owner gave it; another owner's API may have had it already
       record text not null, sealed_key text, from_setup integer not null, version integer not null default 1,
       checked_at integer not null default 0, created_at integer not null, unique (owner, asked)`,
-    // Whose an API was that is gone: what people call their own is nobody else's to read, also in figures of last week.
+    // The owners of removed APIs: figures of past days must still hide the ids of people's own APIs from others.
     former_apis: 'id text primary key, owner text not null',
   })
   const rows = async (sql: string, args: (string | number)[]): Promise<Row[]> => {
     const found = await store.execute(`select * from model_apis ${sql}`, args)
     return found.rows.map(row => ({ ...row, record: JSON.parse(row.record) }))
   }
-  const mine = async (owner: Owner, id: string): Promise<Row | undefined> =>
+  const findOwn = async (owner: Owner, id: string): Promise<Row | undefined> =>
     (await rows('where owner = ? and (id = ? or asked = ?) order by id = ? desc limit 1', [owner, id, id, id]))[0]
   const wayTo = (row: Row) => (row.from_setup ? ways.operator : ways.people)
   const keyOf = (row: Row) => {
@@ -98,7 +98,7 @@ export const openRegistry = async ({
     return key
   }
 
-  /** What the environment sets up would be back after the next start. */
+  /** Refuses to change an API of the environment: the next start would undo the change. */
   const checkFree = (row?: Row) => {
     if (!row?.from_setup) return
     throw new Refusal(409, 'Esta API vem da configuração do serviço. Mude {nome} lá e reinicie o serviço.', {
@@ -106,7 +106,7 @@ export const openRegistry = async ({
     })
   }
 
-  /** Writes a record unless somebody saved another one since it was read. */
+  /** Stores a new record, unless the API has been changed since `row` was read. */
   const write = async (row: Row, record: Kept) => {
     await store.execute('update model_apis set record = ?, version = version + 1 where id = ? and version = ?', [
       JSON.stringify(record),
@@ -115,7 +115,7 @@ export const openRegistry = async ({
     ])
   }
 
-  const look = async (row: Row) => {
+  const checkList = async (row: Row) => {
     const now = Date.now()
     await store.execute('update model_apis set checked_at = ? where id = ?', [now, row.id])
     const record: Kept = { ...row.record, modelsCheckedAt: now }
@@ -133,43 +133,43 @@ export const openRegistry = async ({
   }
 
   /**
-   * The same APIs, with the models of those whose list never came: a model server may be started after this service, and who
-   * asks for it waits a moment.
+   * Tries to read the model lists that are missing in `found`, for `MOMENT` at most, and returns the APIs as they are then. A
+   * model server may have been started after this service.
    */
   const withLists = async (found: Row[]): Promise<Row[]> => {
     const missing = found.filter(
       row => providerOf(row).models.length === 0 && Math.abs(Date.now() - row.checked_at) > MOMENT,
     )
     if (!missing.length) return found
-    await Promise.race([Promise.all(missing.map(look)), wait(MOMENT, undefined, { ref: false })])
+    await Promise.race([Promise.all(missing.map(checkList)), wait(MOMENT, undefined, { ref: false })])
     return rows(
       `where id in (${found.map(() => '?')}) order by created_at, id`,
       found.map(({ id }) => id),
     )
   }
 
-  /** One API at a time, so that neither the service nor a vendor sees them all at once. */
   let closed = false
   let nap = new AbortController()
-  const lookAgain = async () => {
+  /** Keeps all model lists up to date, one at a time, so that neither the service nor a vendor gets all requests at once. */
+  const checkLists = async () => {
     while (!closed) {
       nap = new AbortController()
       try {
-        // Nobody has an AI as long as the platform's never told its models: the network may come up later than the service.
+        // A platform API without models is tried sooner: people may have no other AI, and the network may come up late.
         const [row] = await rows(
-          // One in the future was written before the clock was put right.
+          // A time in the future was written before the clock was corrected.
           `where checked_at <= ? or checked_at > ? or (checked_at <= ? and owner = 'platform' and record ->> 'models' = '[]')
             order by checked_at limit 1`,
           [Date.now() - every, Date.now() + SOON, Date.now() - SOON],
         )
         if (row) {
-          await look(row)
+          await checkList(row)
           continue
         }
       } catch (error) {
         report('[service] Model lists', error)
       }
-      // Ends early when there is something new to look at.
+      // `nap.abort()` ends the wait early, such as when an API was saved.
       await wait(Math.min(every, 30_000), undefined, { ref: false, signal: nap.signal }).catch(() => {})
     }
   }
@@ -184,12 +184,12 @@ export const openRegistry = async ({
     scopes(caller).includes(owner) &&
     (owner !== 'platform' || record.shared || caller.member?.role === 'superadmin')
 
-  /** When a list that is to be looked at now was due: behind all that wait already, however often its owner saves it. */
+  /** The `checked_at` that makes a list due now, yet behind those that are waiting, however often its owner saves the API. */
   const due = () => Date.now() - every
 
   /**
-   * The way to an API for those whom it is only lent to. They can't mend it, so that whoever runs the service reads of its
-   * failures in the log, and its owner beside the API as soon as the next look at its list fails too.
+   * Reaches an API for people who don't own it. They can't correct its settings, so failures go to the service's log, and its
+   * model list is read again: if that fails too, the owner sees why beside the API.
    */
   const lentWay =
     (row: Row): Outside =>
@@ -203,7 +203,7 @@ export const openRegistry = async ({
         if (!(error instanceof Refusal)) throw error
         const { error: kind, values, after } = error.refused
         await tell(error.message, kind)
-        // Neither its address nor the one that it leads to is theirs to know.
+        // The API's address, and the one that it redirects to, are for its owner only.
         const erro = values?.erro ?? (values?.endereco && 'redirect')
         const text = 'Não foi possível conectar à API ({erro}). Avise quem a administra, ou escolha outra IA.'
         throw erro ? new Refusal(424, text, { erro }, after) : error
@@ -215,7 +215,7 @@ export const openRegistry = async ({
 
   const save = async (owner: Owner, { apiKey, ...entry }: ApiEntry, fromSetup: boolean): Promise<string> => {
     const { id: asked, ...given } = entry
-    const old = await mine(owner, asked)
+    const old = await findOwn(owner, asked)
     const before = old?.record
     const url = new URL(given.baseUrl)
     const sameHost = !!before && keepsHost(new URL(before.baseUrl), url)
@@ -223,11 +223,11 @@ export const openRegistry = async ({
       throw new Refusal(400, 'O endereço desta API mudou: digite a chave de novo.')
     }
     const sealed = apiKey ? keys.seal(apiKey, url.host) : (old?.sealed_key ?? null)
-    // What its own list said stays.
+    // On the same host, what the API said of its models stays.
     const record: Kept = { ...(sameHost && before.kind === given.kind && before), ...given }
-    // At each start the log says what is wrong with the setup.
+    // `checkList` logs only new errors. Without the old one, it reports a wrong setup again at each start.
     if (fromSetup) Object.assign(record, { modelsRefreshError: undefined, modelsRefreshValues: undefined })
-    // Who names no models has those of the list, also while it can't be read.
+    // If the owner names no models, those of the last list count, even while the list can't be read.
     if (record.listed && !given.models.length) Object.assign(record, withModels(record, record.listed))
     if (old) {
       await store.execute(
@@ -245,19 +245,18 @@ export const openRegistry = async ({
         [id, owner, asked, JSON.stringify(record), sealed, fromSetup ? Date.now() : 0, due(), Date.now()],
       )
       if (rowsAffected) return id
-      // The same owner may have saved it in the same moment.
-      if (await mine(owner, asked)) return save(owner, { apiKey, ...entry }, fromSetup)
+      // The id may be taken because the same owner has just saved this API in another request.
+      if (await findOwn(owner, asked)) return save(owner, { apiKey, ...entry }, fromSetup)
     }
   }
 
   let renewing: NodeJS.Timeout | undefined
-  const working = lookAgain()
+  const working = checkLists()
   return {
-    /** The APIs that an owner manages. */
     async owned(owner: Owner) {
       return (await rows('where owner = ? order by created_at, id', [owner])).map(providerOf)
     },
-    /** The active ones that somebody may use: their own first, then their organisation's and the platform's. */
+    /** The active APIs that the caller may use: their own first, then the organisation's and the platform's. */
     async offered(caller: Caller): Promise<ModelProvider[]> {
       const owners = scopes(caller)
       const found = await rows(`where owner in (${owners.map(() => '?')}) order by created_at, id`, owners)
@@ -265,7 +264,7 @@ export const openRegistry = async ({
         .sort((a, b) => owners.indexOf(a.owner) - owners.indexOf(b.owner))
         .map(row => ({ ...providerOf(row), ...(row.owner !== owners[0] && { baseUrl: '' }) }))
     },
-    /** Null: removed, switched off, or not this person's to use. */
+    /** Null if the API is removed, switched off or not for this caller. */
     async usable(caller: Caller, id: string): Promise<UsableApi | null> {
       const found = await rows('where id = ?', [id])
       const [row] = await withLists(found.filter(row => mayUse(row, caller)))
@@ -278,9 +277,9 @@ export const openRegistry = async ({
         isLent,
       }
     },
-    /** The stored key for a place that its owner tries out; none goes to another host. */
+    /** The stored key, to try an API out at `baseUrl`. Throws if that is on another host than the stored API. */
     async keyFor(owner: Owner, id: string, baseUrl: string) {
-      const row = await mine(owner, id)
+      const row = await findOwn(owner, id)
       if (!row?.sealed_key) return undefined
       if (!keepsHost(new URL(row.record.baseUrl), new URL(baseUrl))) {
         throw new Refusal(400, 'A chave guardada é de outro endereço: digite a chave para testar este.')
@@ -289,18 +288,18 @@ export const openRegistry = async ({
     },
     /** Adds an API, or replaces the one that its owner calls by the same id. */
     async save(owner: Owner, entry: ApiEntry) {
-      const old = await mine(owner, entry.id)
+      const old = await findOwn(owner, entry.id)
       checkFree(old)
       if (!old && (await rows('where owner = ?', [owner])).length >= MOST)
         throw new Refusal(400, 'Já há {n} APIs aqui. Remova uma para adicionar outra.', { n: MOST })
       const id = await save(owner, entry, false)
-      // Without models there is nothing to choose yet; else the list may come a little later.
+      // Without models there is nothing to choose from, so wait for the list. Otherwise it is read in the background.
       const [row] = await rows('where id = ?', [id])
-      if (row && !entry.models.length) await look(row)
+      if (row && !entry.models.length) await checkList(row)
       else nap.abort()
     },
     async remove(owner: Owner, id: string) {
-      const row = await mine(owner, id)
+      const row = await findOwn(owner, id)
       if (!row) throw new Refusal(404, 'Esta API já não existe.')
       checkFree(row)
       await store.batch(
@@ -312,7 +311,7 @@ export const openRegistry = async ({
       )
     },
     async acknowledge(owner: Owner, id: string) {
-      const row = await mine(owner, id)
+      const row = await findOwn(owner, id)
       const { modelUpdate } = row?.record ?? {}
       if (modelUpdate) await write(row!, { ...row!.record, modelUpdate: { ...modelUpdate, unread: false } })
     },
@@ -320,7 +319,7 @@ export const openRegistry = async ({
     async fromSetup() {
       return (await rows('where from_setup > 0', [])).map(providerOf)
     },
-    /** Makes them exactly these, and those that other copies of the service have in theirs. */
+    /** Replaces the APIs of the environment with `entries`, except for those that other copies of the service still have. */
     async setUp(entries: ApiEntry[]) {
       const ids: string[] = []
       for (const entry of entries) ids.push(await save('platform', entry, true))

@@ -10,7 +10,7 @@ import { limit, reserved, rest } from './limits'
 import { type OutsideRequest, readText } from './outside'
 import type { UsableApi } from './registry'
 
-/** What a conversation asks of a model, whatever API it goes to. */
+/** A request to a model, in a form that is the same for all APIs. */
 export interface Ask {
   stream?: boolean
   model: string
@@ -22,24 +22,24 @@ export interface Ask {
   search?: boolean
   tools?: Tool[]
   max_tokens?: number
-  /** Fields of whoever knows this API, in the place of its dialect. */
+  /** Fields that a program set itself for this API. They replace the vendor's fields for thinking. */
   own?: object
-  /** Nobody waits for the answer, so that it makes way for those for whom somebody does. */
+  /** A background request, such as for a title: it gives way to those that a person waits for. */
   isAside?: boolean
 }
 
-/** Seconds that somebody waits for an API which got too many requests. */
+/** Seconds for which a request is retried while its API gets too many. */
 const PATIENCE = 90
 
 interface Asking {
   signal?: AbortSignal
-  /** Hears for how many seconds the API takes no requests. */
+  /** Called with the seconds for which the API takes no requests. */
   rests?: (seconds: number) => void
-  /** Hears that the API answers without the pictures, which it didn't take. */
+  /** Called if the API refused the pictures and answers without them. */
   unseen?: () => void
 }
 
-/** Sends a request to an API and gives its answer once it accepted; a refusal comes in words that help. */
+/** Sends a request to an API, and retries in other forms if one is refused. Resolves to the response that accepts it. */
 export const askApi = async (
   { provider, key, outside, isLent }: UsableApi,
   ask: Ask,
@@ -60,7 +60,7 @@ export const askApi = async (
     await rest(place, rests, signal, pause)
     const request: OutsideRequest = { method: 'POST', key, body: await writtenInPieces(body), signal }
     const answer = await outside(provider.baseUrl, request)
-    // It isn't sent again, and the connection remembers it until the answer is done.
+    // Frees the body: it isn't sent again, but the connection refers to `request` until the answer is done.
     request.body = undefined
     if (answer.statusCode! >= 200 && answer.statusCode! < 300) {
       forms.keep()
@@ -68,13 +68,13 @@ export const askApi = async (
       return answer
     }
     const complaint = complaintIn(await readText(answer), key)
-    // Some count a request that is too large as too many, and waiting makes it no smaller.
+    // Some APIs answer 429 to a request that is too large. Waiting wouldn't help.
     const status = isTooLong(complaint) ? 400 : answer.statusCode!
     const after = status === 429 ? waitIn(complaint, answer.headers['retry-after']) : 0
     if (after && after <= PATIENCE) {
       limit(place, after)
       const left = (patience - Date.now()) / 1000
-      // Some promise the next moment each time.
+      // Some APIs announce a short wait each time, so the pause doubles.
       pause = Math.min(2 * pause || 1, left)
       if (!ask.isAside && after <= left) continue
     }

@@ -4,31 +4,31 @@ import { inPieces } from '../breath'
 import { picturesOf, type Said } from './message'
 
 /**
- * What came of a request: the whole answer, or of one that was streamed its size and whether more has to follow, since it calls
- * tools or was broken off. Either may hold the API's own count.
+ * A complete answer, or for a streamed one its size, and in `goesOn` whether it calls tools or was broken off, so that another
+ * request follows. Both may have the API's own count of tokens.
  */
 export type Answered = Completion & { bytes?: number; goesOn?: boolean }
 
-/** About as much as vendors take for a picture. */
+/** Tokens that vendors count for a picture, roughly. */
 const PICTURE = 1000
 
-/** In any script, four bytes are about a token. */
-const inBytes = (bytes: number) => Math.ceil(bytes / 4)
+/** Roughly, four bytes are one token, in any script. */
+const tokensIn = (bytes: number) => Math.ceil(bytes / 4)
 
 const guessFields = (fields: object) => {
   const written = JSON.stringify(fields)
-  return written === '{}' ? 0 : inBytes(Buffer.byteLength(written))
+  return written === '{}' ? 0 : tokensIn(Buffer.byteLength(written))
 }
 
 const guessWords = ({ content }: Said): number =>
   typeof content === 'string'
-    ? inBytes(Buffer.byteLength(content))
+    ? tokensIn(Buffer.byteLength(content))
     : (content ?? []).reduce(
         (sum, { type, text }) => sum + (type === 'text' ? guessWords({ content: `${text}` }) : 0),
         0,
       )
 
-/** About how many tokens a conversation has. Calls of tools, and the thoughts before them, stand beside its words. */
+/** Estimates the tokens of a conversation. Tool calls and thoughts are in fields beside `content`. */
 function* guessQuestion(messages: Said[]) {
   let tokens = 0
   for (const one of messages) {
@@ -39,18 +39,18 @@ function* guessQuestion(messages: Said[]) {
   return tokens
 }
 
-/** An API of somebody's own may report anything. */
+/** The API's own count of tokens; null if there is none, or an absurd one, since people can add any API. */
 const reported = ({ usage }: Answered) => {
   const { total_tokens, prompt_tokens, completion_tokens } = usage ?? {}
   const tokens = Number(total_tokens ?? Number(prompt_tokens) + Number(completion_tokens))
   return tokens > 0 && tokens < 1e9 ? Math.round(tokens) : null
 }
 
-const guessAnswer = ({ choices, bytes = Buffer.byteLength(JSON.stringify(choices ?? '')) }: Answered) => inBytes(bytes)
+const guessAnswer = ({ choices, bytes = Buffer.byteLength(JSON.stringify(choices ?? '')) }: Answered) => tokensIn(bytes)
 
 /**
- * Asks a model on somebody's account, once `begin` lets a question of about so many tokens through. Who hangs up has asked
- * all the same; what failed by itself is given back. `along` is what the API gets beside the messages, such as tools.
+ * Asks a model and counts it for the caller. `begin` gets the estimated tokens of the question, and throws at a limit. A request
+ * that the person breaks off counts too; one that fails is refunded. `along` is what the API gets beside the messages.
  */
 export const spend = async <Answer extends Answered>(
   begin: (tokens: number) => Promise<Expense>,

@@ -41,10 +41,10 @@ test.each<[why: string, model: string, complaint: (asked: Asked) => string | fal
     'modelo-c',
     ({ body }) => !!body.reasoning_effort && `think value "${body.reasoning_effort}" is not supported for this model`,
   ],
-])('a thread is answered by a model that %s', async (_, model, complaint) => {
+])('a thread is answered even by a model that %s', async (_, model, complaint) => {
   api.answer = asked => {
     const why = complaint(asked)
-    // As Google lists it.
+    // Google puts its errors into a list.
     if (why) asked.refuse(400, [{ error: { code: 400, message: why, status: 'INVALID_ARGUMENT' } }])
     else says('Olá!')(asked)
   }
@@ -52,7 +52,7 @@ test.each<[why: string, model: string, complaint: (asked: Asked) => string | fal
   expect(words(await read(await ana.post('/chat', prompt)))).toBe('Olá!')
 })
 
-test('what didn’t help against a complaint is asked for again, by whoever wants it', async () => {
+test('a field whose removal didn’t solve an error is still sent in later requests', async () => {
   api.answer = asked => {
     const isOdd = asked.body.messages.some(({ role }, at, all) => role === all[at + 1]?.role)
     if (isOdd) refuse(asked, 'Invalid request: conversation roles must alternate')
@@ -79,7 +79,7 @@ test.each([
 ])('a question whose picture is refused (%i: %s) is answered without it', async (status, complaint) => {
   api.answer = asked => {
     const isSeen = JSON.stringify(asked.body.messages).includes('data:image/png;base64,BAD')
-    // Some count their requests in each refusal.
+    // Some APIs number their errors, so that no two are the same.
     if (isSeen) refuse(asked, `${complaint} (request ${api.asked.length})`, status)
     else says('Olá!')(asked)
   }
@@ -99,7 +99,7 @@ test.each([
     enable_thinking: true,
     messages: [messages[0], { role: 'user', content: expect.stringMatching(/^Que cor\?\n\n\[Você não vê/) }],
   })
-  // An agent's answer tells it too.
+  // An agent's answer says so too.
   const turn = { provider: 'qwen', messages: [{ role: 'user', content: partsWith('BAD=') }] }
   expect((await read(await ana.post('/v1/chat/agent-completions', turn)))[0]).toEqual({ velmora_unseen: true })
   // The next picture may be one that the API takes.
@@ -108,7 +108,7 @@ test.each([
   expect(api.asked.length - before).toBe(1)
 })
 
-test('a model that only streams calls tools too', async () => {
+test('a model that only answers as a stream can call tools too', async () => {
   api.answer = asked =>
     asked.body.stream
       ? calls(['agenda', { dia: 3 }])(asked)
@@ -121,7 +121,7 @@ test('a model that only streams calls tools too', async () => {
   })
 })
 
-test('an API that counts the longest answer as a part of the request sets its length itself', async () => {
+test('max_tokens is left out for an API that counts it as a part of the request', async () => {
   api.answer = asked =>
     asked.body.max_tokens ? refuse(asked, 'Request too large: Limit 8000, Requested 8100', 413) : says('Olá!')(asked)
   const turn = await turnIn(
@@ -130,7 +130,7 @@ test('an API that counts the longest answer as a part of the request sets its le
   expect(turn!.choices![0].message!.content).toBe('Olá!')
 })
 
-test('a conversation that another model began goes on with one that wants its thoughts back', async () => {
+test('a conversation can go on with a model that requires the thoughts of earlier answers', async () => {
   api.answer = asked =>
     asked.body.messages.some(one => one.role === 'assistant' && !('reasoning_content' in one))
       ? refuse(asked, 'The `reasoning_content` in the thinking mode must be passed back to the API.')
@@ -144,7 +144,7 @@ test('a conversation that another model began goes on with one that wants its th
   expect(api.asked.length - before).toBe(3)
 })
 
-test('what a model says when it refuses is its answer, and a connection that stays open holds up nobody', async () => {
+test('a refusal by the model itself is its answer, which ends even if the API keeps the connection open', async () => {
   api.answer = asked =>
     asked.raw('data: {"choices":[{"delta":{"content":null,"refusal":"Não posso."}}]}\n\ndata: [DONE]\n\n')
   const began = Date.now()
@@ -154,7 +154,7 @@ test('what a model says when it refuses is its answer, and a connection that sta
   await api.asked.at(-1)!.hungUp
 })
 
-test('a limit per minute is waited for where somebody waits, and what nobody asked for makes way', async () => {
+test('a prompt waits until the API’s limit per minute allows it, while background requests are refused', async () => {
   const quota =
     'You exceeded your current quota, please check your plan and billing details. For more information on this error, head to: https://ai.google.dev/gemini-api/docs/rate-limits. * Quota exceeded for metric: generativelanguage.googleapis.com/generate_content_free_tier_requests, limit: 5, model: gemini-2.5-pro. Please retry in 0.352s.'
   let refusals = 2
@@ -164,7 +164,7 @@ test('a limit per minute is waited for where somebody waits, and what nobody ask
   }
   const prompt = { provider: 'gratuita', stream: true, messages }
   const records = await read(await ana.post('/chat', prompt))
-  // Each time longer, however soon it should have been.
+  // Each wait is longer, although the API announces a short one.
   expect(records.slice(0, 2)).toEqual([{ velmora_rest: 1 }, { velmora_rest: 2 }])
   expect(words(records)).toBe('Olá!')
 
@@ -177,7 +177,7 @@ test('a limit per minute is waited for where somebody waits, and what nobody ask
   expect(words(await read(await ana.post('/chat', prompt)))).toBe('Olá!')
 })
 
-test('an API that comes up after the service is asked for its models by whoever wants one', async () => {
+test('an API that starts after the service is found once somebody wants a model', async () => {
   const late = await startScriptedApi()
   await late.close()
   const { newPerson } = await startTrial({ MODEL_API_TARDIA: JSON.stringify({ baseUrl: `${late.url}/v1` }) })

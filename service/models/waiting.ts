@@ -2,7 +2,7 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response'
 import { type Asked, asRefusal } from '../api/route'
 import { type Form, STREAM } from './answer'
 
-/** Does work that ends when the page hangs up: nobody is left to hear of it then, nor of its failure. */
+/** Runs `work`, and aborts it when the client disconnects. Errors after that are dropped. */
 export const whileWaited = async <Answer>(context: Asked, work: (signal: AbortSignal) => Promise<Answer>) => {
   const hungUp = new AbortController()
   const { outgoing } = context.env
@@ -16,10 +16,10 @@ export const whileWaited = async <Answer>(context: Asked, work: (signal: AbortSi
   }
 }
 
-/** Milliseconds between two signs of life: a model may think for minutes, and the page gives up on silence. */
+/** Milliseconds between two empty lines: a model may think for minutes, and the page gives up on a silent stream. */
 const PULSE = 10_000
 
-/** The same for work that streams its answer, which is kept alive. What fails after the first sign of life is told in it. */
+/** Like `whileWaited`, for a stream, which it keeps alive. An error after the headers becomes the last record. */
 export const whileStreamed = (context: Asked, form: Form, work: (signal: AbortSignal) => Promise<unknown>) =>
   whileWaited(context, async signal => {
     const page = context.env.outgoing

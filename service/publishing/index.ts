@@ -10,10 +10,10 @@ const unpack = promisify(gunzip)
 
 /** The largest thread, in bytes of text. */
 const LARGEST = 4 * 1024 * 1024
-/** What the copies of one account may take, packed. */
+/** The most bytes of an account's compressed copies. */
 const ROOM = 100 * 1024 * 1024
 
-/** The public copies of threads. Each is stored as it is sent: packed, since strangers read it on phones. */
+/** Routes for public copies of threads. Each is stored compressed, as it is sent to readers. */
 export const addPublishing = async (backend: Backend) => {
   const { store } = backend
   await store.makeTables({
@@ -21,11 +21,11 @@ export const addPublishing = async (backend: Backend) => {
       'token text primary key, uid text not null, thread text not null, copy blob not null, unique (uid, thread)',
   })
 
-  /** The token of a thread's copy, the same for whoever of its owner's devices asks first. */
+  /** The token of a thread's copy. Two devices of the owner that publish at the same time get the same one. */
   const tokenFor = async (uid: string, thread: string, known: string | null): Promise<string> => {
     const results = await store.batch(
       [
-        // Older threads have another number on each device: there the copy is found by its token.
+        // Older threads have a different id on each device, so their copy is found by its token.
         [
           `update published set thread = ? where uid = ? and token = ?
             and not exists (select 1 from published where uid = ? and thread = ?)`,

@@ -33,7 +33,7 @@ test('a thread has one copy, whichever device publishes it, until its owner turn
   const { token } = one.body
   expect(token).toMatch(/^[A-Za-z\d]{20,}$/)
   expect(other.body.token).toBe(token)
-  // An older thread has another number on each device.
+  // An older thread has a different id on each device.
   const messages = [{ role: 'ai', content: 'Olá', reasoning: 'segredo', inactive: true }]
   expect((await publish(ana, { threadId: '7', renovar: true, token, messages })).body.token).toBe(token)
   expect(await read(token)).toEqual({
@@ -47,7 +47,7 @@ test('a thread has one copy, whichever device publishes it, until its owner turn
     },
   })
 
-  // Nobody else's word counts.
+  // Other people can neither change nor remove the copy.
   expect((await publish(bruno, { renovar: true, token, title: 'Minha' })).body.token).not.toBe(token)
   await bruno.post('/public/thread-unpublish', { token })
   expect((await read(token)).body.title).toBe('Lisboa')

@@ -10,14 +10,14 @@ import { asSearch, searchFor } from './question'
 import { openServices } from './services'
 import type { Found } from './vendors'
 
-/** Milliseconds for all services together. */
+/** Milliseconds for a whole search, however many services are tried. */
 const PATIENCE = 5000
 
-/** A question about a file or a picture has its answer there, and what a file says stays here. */
+/** The text to search for; empty for a message with a file or a picture, since no content of files may leave the service. */
 const questionOf = (message: ModelMessage) =>
   picturesOf(message) || textOf(message).includes('[Arquivo anexado: ') ? '' : askedIn(message)
 
-/** Each page is a line of JSON: nothing in it can pretend to stand outside of it. */
+/** Writes each page as a line of JSON, so that no text in it can pass for something outside of the page. */
 const written = (found: Found[]) =>
   [
     `[BUSCA NA WEB]
@@ -38,7 +38,7 @@ export const openSearch = async (backend: Backend, outside: Outside) => {
   postForAdmins(backend, deleteSearch, { only }, ({ id }) => services.remove(id))
 
   return {
-    /** What the web says about the last question of a conversation, and the record that names the pages; null for nothing. */
+    /** Searches for the last question of a conversation. `told` is a record that names the pages. Null if there are none. */
     async about(messages: ModelMessage[], signal: AbortSignal) {
       const search = searchFor(messages.filter(({ role }) => role === 'user').map(questionOf))
       if (!search) return null
@@ -46,7 +46,7 @@ export const openSearch = async (backend: Backend, outside: Outside) => {
       if (!found.length) return null
       return { text: written(found), told: { velmora_sources: found.map(({ title, url }) => ({ title, url })) } }
     },
-    /** What the web says about a search that somebody else thought of. */
+    /** Searches for `query` as it is. */
     async find(query: string, signal: AbortSignal) {
       const found = await services.find(asSearch(query), AbortSignal.any([signal, AbortSignal.timeout(PATIENCE)]))
       return found.map(({ title, url, text }) => ({ title, url, content: text }))

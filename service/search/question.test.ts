@@ -24,7 +24,7 @@ test('questions about the world go to the web, in the language that they are ask
   }
 })
 
-test('what a model does better alone stays with it', () => {
+test('a message that a model answers better alone leads to no search', () => {
   for (const question of [
     'Oi!',
     'Obrigado, ficou ótimo',
@@ -45,7 +45,7 @@ test('what a model does better alone stays with it', () => {
   }
 })
 
-test('a question that goes on with the one before is looked up with it', () => {
+test('a follow-up question is searched for together with the one before', () => {
   const before = 'Quem foi o presidente do Brasil em 1960?'
   expect(searchFor([before, 'E em 1961?'])?.text).toBe(`${before} E em 1961?`)
   expect(searchFor([before, 'Quando ele nasceu?'])?.text).toBe(`${before} Quando ele nasceu?`)

@@ -6,32 +6,32 @@ import { fold, withoutPoliteness, wordsOf } from '../words'
 export interface Search {
   /** As a person would ask it. */
   text: string
-  /** The words that matter, for a search that wants to find all of them. */
+  /** The important words, for a service that only finds pages with all words. */
   keywords: string
   lang: Language
-  /** So many pages at most. */
+  /** The most pages that are wanted. */
   most: number
 }
 
-/** More pages make a reply slower, and seldom better. An agent looks through them by itself. */
+/** The most pages: more would make a reply slower, and seldom better. An agent picks the right ones by itself. */
 const MOST = { reply: 5, agent: 15 }
 
-/** Whole words, in whatever script: what JavaScript calls the edge of a word knows Latin letters only. */
+/** Matches whole words in any script, while `\b` only knows Latin letters. */
 const words = (list: string) => new RegExp(`(?<![\\p{L}\\p{N}])(?:${list})(?![\\p{L}\\p{N}])`, 'iu')
 const start = (list: string) => new RegExp(`^[^\\p{L}\\p{N}]*(?:${list})(?![\\p{L}\\p{N}])`, 'iu')
 
 interface Tongue {
-  /** Says that the web is to be searched. */
+  /** An explicit request to search the web. */
   orders: RegExp
-  /** How a question about a fact begins. */
+  /** The beginning of a question about a fact. */
   asks: RegExp
-  /** What is different tomorrow. */
+  /** Words for what changes from day to day. */
   news: RegExp
-  /** About the two who talk: no page knows anything of it. */
+  /** Words for the person or the assistant, about whom no web page says anything. */
   ours: RegExp
-  /** Wants work on the very text that follows. */
+  /** The beginning of a request to work on the text after it. */
   works: RegExp
-  /** Goes on with the question before. */
+  /** Words that refer to the question before. */
   follows: RegExp
 }
 
@@ -89,11 +89,11 @@ const TONGUES: Record<Language, Tongue> = {
   },
 }
 
-/** Three of them share a script, and are told apart by their words. */
+/** The languages that a text may be in, by its script. Those with Latin letters are told apart later, by their words. */
 const tonguesOf = (text: string): Language[] =>
   /\p{Script=Han}/u.test(text) ? ['zh'] : /\p{Script=Cyrillic}/u.test(text) ? ['ru'] : ['pt', 'en', 'es']
 
-/** A longer text is there to be worked on, and nobody's business outside. */
+/** The most characters of a question. A longer text is something to work on, and may not leave the service. */
 const LONGEST = 300
 
 const languageOf = (text: string): { lang: Language; ordered: boolean } | null => {
@@ -110,14 +110,14 @@ const languageOf = (text: string): { lang: Language; ordered: boolean } | null =
   return lang && !TONGUES[lang].ours.test(sentences.join('. ')) ? { lang, ordered: false } : null
 }
 
-/** The words that a question is about. Within a sentence, a capital letter makes a common word part of a name. */
+/** The important words of a question. Within a sentence, a common word with a capital letter is part of a name. */
 const keywordsOf = (text: string) => {
   const all = [...text.matchAll(/(?<=([\p{L}\p{N},]\s+)?)[\p{L}\p{N}]+/gu)]
   const telling = all.filter(([word, within]) => (within && /^\p{Lu}/u.test(word)) || wordsOf(word).length)
   return [...new Set(telling.map(([word]) => word))].slice(0, 12).join(' ')
 }
 
-/** A search that a program has put into words already. No service looks for more of them than stand in its beginning. */
+/** A search in the words of an agent. Only the beginning is used, since no service looks for more words than that has. */
 export const asSearch = (asked: string): Search => {
   const text = beginning(asked, 1000)
   const lang = languageOf(text)?.lang ?? tonguesOf(text)[0]
@@ -125,8 +125,8 @@ export const asSearch = (asked: string): Search => {
 }
 
 /**
- * What the web should be asked for the last of these questions. Null for everything that a model does better alone: a
- * greeting, a text to write or to change, a talk about oneself.
+ * The web search that the last question needs. Null for everything that a model does better alone: a greeting, a text to write
+ * or to change, a question about the person or the assistant.
  */
 export const searchFor = (questions: string[]): Search | null => {
   const [before = '', asked = ''] = ['', ...questions].slice(-2).map(question => question.trim())
@@ -140,6 +140,6 @@ export const searchFor = (questions: string[]): Search | null => {
   if (!own && !follows) return null
   const text = [follows && before, ordered ? asked.replace(TONGUES[lang].orders, ' ') : asked].filter(Boolean).join(' ')
   const keywords = lang === 'zh' ? text : keywordsOf(text)
-  // A sum needs no search.
+  // Without any letter, it is a calculation, which needs no search.
   return /\p{L}/u.test(keywords) ? { text, keywords, lang, most: MOST.reply } : null
 }

@@ -35,7 +35,7 @@ const answers = {
   },
 }
 
-/** What a question leads to: the pages that the person is told of, and what the model reads beside it. */
+/** Asks in a chat. Returns the pages that the reply names, and what the model got with the question. */
 const ask = async (content: string | object[] = 'Quantas pessoas moram em Lisboa?', more = {}) => {
   const body = { provider: 'x', stream: true, search: true, messages: [{ role: 'user', content }], ...more }
   const lines = (await (await ana.post('/chat', body)).text()).split('\n').filter(line => line.startsWith('data: {'))
@@ -68,7 +68,7 @@ test('the first service finds pages for the model, and the person is told which'
   expect(JSON.stringify(providers)).not.toContain('secreta')
 })
 
-test('the next one steps in for one that fails, which then has a rest; a reply never waits for any', async () => {
+test('if a service fails, the next one is asked, and the first is left out for a while; a reply comes even if all fail', async () => {
   vendors.script[tavily] = refuses(432, { detail: { error: 'plan used up' } })
   expect((await ask()).sources).toEqual(['https://exemplo.com/outra'])
   expect(vendors.last(keenable).headers).toMatchObject({ 'x-api-key': 'keen_secreta' })
@@ -85,7 +85,7 @@ test('the next one steps in for one that fails, which then has a rest; a reply n
 test('without a service of its own the platform asks the encyclopedia', async () => {
   await save('keenable', { active: false })
   await boss.call('/admin/search-delete', { id: 'tavily' })
-  // The encyclopedia rests since the test before.
+  // The encyclopedia failed in the test before, so it isn't asked for a minute.
   vi.setSystemTime(Date.now() + 120_000)
   const { sources, told } = await ask()
   vi.useRealTimers()
@@ -97,14 +97,14 @@ test('without a service of its own the platform asks the encyclopedia', async ()
   })
 })
 
-test('what a tool gave goes to the model alone, and not to the search', async () => {
+test('the result of a tool goes to the model, but not to search services', async () => {
   await ask(
     `RESULTADO DA FERRAMENTA MCP:\nQuem deve 900 reais é Bruno Melo.\n\n${END_OF_DATA}\n\nQuantas pessoas moram em Lisboa?`,
   )
   expect(vendors.last(tavily).body.query).toBe('Quantas pessoas moram em Lisboa?')
 })
 
-test('nothing leaves for a greeting, a file, a model that searches itself, or somebody without the right', async () => {
+test('no search is made for a greeting, a file, a model that searches by itself, or a person without the right', async () => {
   const before = vendors.heard.filter(({ path }) => !path.startsWith('modelo')).length
   await ask('Bom dia!')
   await ask('[Arquivo anexado: "contrato.txt" (text/plain)]\nConteúdo:\nsegredo\n\nQuem assina?')
@@ -118,7 +118,7 @@ test('nothing leaves for a greeting, a file, a model that searches itself, or so
   expect(vendors.heard.filter(({ path }) => !path.startsWith('modelo'))).toHaveLength(before)
 })
 
-test('an agent searches with words of its own, and looks through more pages', async () => {
+test('an agent’s search is sent in its own words, and returns more pages', async () => {
   const { token } = (await ana.call('/me/device-token-create', { name: '' })).body
   const answer = await fetch(`${service.url}/v1/search`, {
     method: 'POST',
@@ -129,7 +129,7 @@ test('an agent searches with words of its own, and looks through more pages', as
   expect(vendors.last(tavily).body).toMatchObject({ query: 'lisboa população', max_results: 15 })
 })
 
-test('a key stays with its vendor', async () => {
+test('a stored key is never used for another vendor', async () => {
   await save('tavily', { label: 'Busca' })
   expect((await boss.call('/admin/search-list')).body.providers.at(-2)).toMatchObject({ label: 'Busca', hasKey: true })
   await save('tavily', { kind: 'keenable' })

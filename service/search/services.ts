@@ -13,12 +13,12 @@ import { encyclopedia, type Found, keenable, tavily, type Vendor } from './vendo
 
 const VENDORS: Record<(typeof SEARCH_KINDS)[number], Vendor> = { tavily, keenable }
 
-/** Milliseconds for one service: whoever asked is waiting for a reply, not for a search. */
+/** Milliseconds for a single service, since a reply waits for it. */
 const PATIENCE = 3000
-/** Milliseconds in which a service that failed is left in peace, so that it doesn't slow down every reply. */
+/** Milliseconds for which a service isn't asked after a failure, so that it doesn't slow down every reply. */
 const REST = 60_000
 const LONGEST_REST = 60 * REST
-/** Characters of what a page says. */
+/** The most characters of a page's text. */
 const LONGEST = 1500
 
 interface Service {
@@ -27,14 +27,14 @@ interface Service {
   key?: string
 }
 
-/** The search services that the platform has, in their order, and behind them the encyclopedia that needs no key. */
+/** The platform's search services, in the order in which they are tried. The encyclopedia, which needs no key, is last. */
 export const openServices = async (store: Store, keys: KeyBox, outside: Outside, settings: Settings) => {
   await store.makeTables({
     search_services: `id text primary key, kind text not null, label text not null, place integer not null, active integer not null,
       sealed_key text`,
   })
   const last: Service = { id: '', vendor: encyclopedia(settings.SEARCH_CONTACT) }
-  // Every copy of the service learns by itself what a vendor takes from its address.
+  // Each copy of the service keeps its own state, since vendors limit requests by address.
   const rests = new Map<string, number>()
   const busy = new Map<string, number>()
 
@@ -69,7 +69,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
       throw Object.assign(new Error(`status ${status}`), { rest: Number(answer.headers['retry-after']) * 1000 })
     }
     const read = v.safeParse(vendor.answer, readJson(text))
-    // Its own error would bring what was found into the log.
+    // The error of the schema would bring what was found into the log.
     if (!read.success) throw new Error('an answer of another form')
     return read.output.slice(0, search.most).flatMap(({ title, url: place, text, date }) => {
       const url = URL.canParse(place, address) ? new URL(place, address) : null
@@ -82,7 +82,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
     async list(): Promise<SearchProvider[]> {
       return (await rows()).map(({ key, ...one }) => ({ ...one, hasKey: !!key }))
     },
-    /** Without a key, the one before stays, unless it was another vendor's. */
+    /** Without a new key the stored one stays, unless it is for another vendor. */
     async save({ id, kind, label, order, active, apiKey }: Taken<typeof saveSearch.body>) {
       await store.execute(
         `insert into search_services values (?1, ?2, ?3, ?4, ?5, ?6) on conflict (id) do update set
@@ -95,7 +95,7 @@ export const openServices = async (store: Store, keys: KeyBox, outside: Outside,
       const { rowsAffected } = await store.execute('delete from search_services where id = ?', [id])
       if (!rowsAffected) throw new Refusal(404, 'Este provedor de busca já não existe.')
     },
-    /** What the first service finds that finds anything. A search that fails finds nothing. */
+    /** The pages of the first service that finds any. Failures are logged, and the next service is tried. */
     async find(search: Search, signal: AbortSignal): Promise<Found[]> {
       for (const service of await usable()) {
         const { id, vendor } = service

@@ -6,11 +6,11 @@ import type { Search } from './question'
 /** A page that a search found. */
 export interface Found {
   title: string
-  /** Also without its host, where that is the service's own. */
+  /** The address of the page; relative if it is on the host of the service. */
   url: string
-  /** What it says about the question. */
+  /** What the page says about the question. */
   text: string
-  /** When it appeared, as the service writes it; empty where nobody says. */
+  /** When the page was published, in the format of the service; empty if unknown. */
   date: string
 }
 
@@ -18,16 +18,16 @@ export interface Found {
 export interface Vendor {
   address(search: Search, key?: string): string
   headers(key?: string): Record<string, string>
-  /** What is posted; without one, the address says it all. */
+  /** The body of a POST request. Without it, a GET request is sent. */
   body?(search: Search): object
   answer: v.GenericSchema<unknown, Found[]>
-  /** It turns away whoever has more requests under way. */
+  /** The most requests at the same time: the vendor refuses more. */
   atOnce?: number
 }
 
 const Text = v.nullish(v.string(), '')
 
-/** Both paid services answer in this form, and name some fields in their own way. */
+/** The response of both paid services, which only name some fields differently. */
 const results = v.pipe(
   v.object({
     results: v.array(
@@ -59,7 +59,7 @@ export const tavily: Vendor = {
   answer: results,
 }
 
-/** It also answers without a key, less often. */
+/** Also answers without a key, but then allows fewer requests. */
 export const keenable: Vendor = {
   address: (_, key) => `https://api.keenable.ai/v1/search${key ? '' : '/public'}`,
   headers: key => ({ [key ? 'X-API-Key' : 'X-Keenable-Title']: key || 'Velmora' }),
@@ -67,7 +67,7 @@ export const keenable: Vendor = {
   answer: results,
 }
 
-/** The encyclopedia that anybody may ask. Its operators want to know whom to write to when something goes wrong. */
+/** The free encyclopedia. It allows far more requests to callers who give a contact address. */
 export const encyclopedia = (contact: string): Vendor => ({
   address({ keywords, lang, most }) {
     const query = { action: 'query', list: 'search', srsearch: keywords, srlimit: String(most), format: 'json' }

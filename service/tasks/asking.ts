@@ -4,10 +4,10 @@ import { readJson } from '../json'
 import { type Outside, readText } from '../models/outside'
 import type { Answer, Ask, Credentials, Tool } from './tool'
 
-/** Somebody waits for each answer. */
+/** Milliseconds for a request, since a person waits for it. */
 const PATIENCE = { silence: 20_000, within: 30_000 }
 
-/** The vendor's own words about what is wrong, whichever field of theirs holds them. */
+/** The text of a vendor's error, whichever field it is in. */
 const wordsIn = (said: unknown): string => {
   if (typeof said === 'string') return said
   if (Array.isArray(said)) return said.map(wordsIn).filter(Boolean).join('; ')
@@ -53,11 +53,11 @@ const refusalByTool = ({ name: app }: Tool, answer: Answer) => {
 const parsed = (text: string) => {
   const read = readJson(text)
   if (read !== undefined) return read
-  // Some refusals are plain words; a page of markup says nothing that helps.
+  // Some errors are plain text. A page of HTML says nothing that helps.
   return /^\s*</.test(text) ? '' : text
 }
 
-/** What asks a tool in somebody's name. */
+/** Returns a function that sends requests to a tool with the given credentials. */
 export const askerOf = (outside: Outside, tool: Tool, credentials: Credentials): Ask => {
   const { name: app } = tool
   const unknown = () =>

@@ -7,10 +7,10 @@ import { askerOf } from './asking'
 import type { Ask, Credentials, Tool } from './tool'
 import { TOOLS } from './tools'
 
-/** Whose connection it is: a person's own, or the one that an organisation gives to its people. */
+/** The owner of a connection: a person, or an organisation that shares it with its members. */
 export type ConnectionOwner = `person:${string}` | `org:${string}`
 
-/** How long boards count as known, in ms: some tools allow few questions about them. */
+/** How long boards are cached, in ms: some tools allow few requests for them. */
 const FRESH = 60_000
 
 /** The accounts in project tools, of people and of organisations. Their credentials are encrypted and go to the tool alone. */
@@ -19,7 +19,7 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
     task_connections:
       'owner text not null, provider text not null, sealed text not null, me text not null, primary key (owner, provider)',
   })
-  /** By the sealed credentials, which are others with each connection, also where another copy of the service made it. */
+  /** Cached boards, by encrypted credentials. These change with each new connection, even in another copy of the service. */
   const known = new Map<string, Promise<TaskBoard[]>>()
 
   const boardsOf = (sealed: string, tool: Tool, ask: Ask) => {
@@ -27,12 +27,12 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
     if (known.has(sealed)) return found
     known.set(sealed, found)
     const forget = () => known.delete(sealed)
-    // Who has none goes and makes one.
+    // An empty list isn't cached, since the person will add a board and look again.
     found.then(boards => (boards.length ? setTimeout(forget, FRESH).unref() : forget()), forget)
     return found
   }
 
-  /** Who the credentials belong to, as the tool says. */
+  /** Asks the tool whose credentials they are, and finds out which of its hosts has the account. */
   const tryOut = async (tool: Tool, given: Credentials) => {
     const hosts = tool.hosts ?? ['']
     for (const [at, host] of hosts.entries()) {
@@ -47,12 +47,12 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
   }
 
   return {
-    /** Whose accounts an owner has connected. */
+    /** The accounts that an owner has connected, by tool. */
     async of(owner: ConnectionOwner): Promise<Map<TaskProvider, TaskPerson>> {
       const { rows } = await store.execute('select provider, me from task_connections where owner = ?', [owner])
       return new Map(rows.map(({ provider, me }) => [provider, JSON.parse(me)]))
     },
-    /** An account of a tool that lets the service in. */
+    /** Opens a connection, to send requests to the tool. */
     async open(owner: ConnectionOwner, provider: TaskProvider) {
       const sql = 'select sealed, me from task_connections where owner = ? and provider = ?'
       const [row] = (await store.execute(sql, [owner, provider])).rows
@@ -65,15 +65,15 @@ export const openConnections = async (store: Store, keys: KeyBox, outside: Outsi
       const ask = askerOf(outside, tool, credentials)
       return {
         tool,
-        /** Whose account it is. */
+        /** The person that the account belongs to. */
         me: JSON.parse(row.me) as TaskPerson,
         ask,
         credentials,
-        /** Every list in which tasks can be made. */
+        /** All boards, with the lists in which tasks can be created. */
         boards: () => boardsOf(row.sealed, tool, ask),
       }
     },
-    /** Keeps credentials once the tool has taken them, in the place of those before. */
+    /** Stores credentials once the tool has accepted them, and replaces earlier ones. */
     async connect(owner: ConnectionOwner, provider: TaskProvider, fields: Record<string, string | undefined>) {
       const names: readonly string[] = TASK_CREDENTIALS[provider]
       if (names.some(name => !fields[name])) throw new Refusal(400, 'Preencha todos os campos.')

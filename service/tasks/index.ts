@@ -18,10 +18,10 @@ import { openKeyBox } from '../models/keys'
 import type { Outside } from '../models/outside'
 import { type ConnectionOwner, openConnections } from './connections'
 
-/** People tell accounts apart by what the tool shows of them. */
+/** The name by which people recognise an account. */
 export const nameOf = (person?: TaskPerson) => person?.username || person?.fullName || ''
 
-/** Makes tasks in the project tools of people and their organisations. */
+/** Routes for creating tasks in the project tools of people and their organisations. */
 export const addTasks = async (backend: Backend, outside: Outside) => {
   const { store, settings, access } = backend
   const keys = openKeyBox(settings.data, 'task-keys')
@@ -35,7 +35,7 @@ export const addTasks = async (backend: Backend, outside: Outside) => {
 
   const isOn = async ({ member }: Caller) => (await access.rightsOf(member!)).features.task
 
-  /** What somebody has, by tool. One's own connection counts before the organisation's, unless they chose that. */
+  /** The caller's connection to each tool. Their own is used before the organisation's, unless they chose that one. */
   const appsOf = async (caller: Caller) => {
     const org = ownerOf(caller, 'org')
     const [own, ofOrg, choices] = await Promise.all([
@@ -59,7 +59,7 @@ export const addTasks = async (backend: Backend, outside: Outside) => {
     return (Object.keys(TASK_CREDENTIALS) as TaskProvider[]).map(id => ({ id, ...connectionOf(id) }))
   }
 
-  /** The connection that is in force for somebody. */
+  /** Opens the connection that the caller uses for a tool. */
   const inForce = async (caller: Caller, provider: TaskProvider) => {
     if (!(await isOn(caller))) throw new Refusal(403, 'O comando /task está desativado para a sua conta.')
     const source = (await appsOf(caller)).find(({ id }) => id === provider)?.source ?? 'user'

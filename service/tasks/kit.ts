@@ -5,7 +5,7 @@ import { openOutside, toOne } from '../models/outside'
 import { askerOf } from './asking'
 import type { Credentials, Tool } from './tool'
 
-/** What a tool was asked. */
+/** A request that a tool got. */
 export interface Heard {
   method: string
   query: Record<string, string>
@@ -20,12 +20,12 @@ interface Refused {
   body: unknown
 }
 
-/** What the tools say, by host and path. A function answers by what was asked. */
+/** The responses of the tools, by host and path. A function gets the request. */
 export type Script = Record<string, unknown>
 
 export const refuses = (status: number, body: unknown, headers = {}): Refused => ({ status, headers, body })
 
-/** A server that answers in the place of the vendors, as their documentation has it. */
+/** Starts a server that stands in for all vendors, and answers as their documentation says. */
 export const startVendors = async (script: Script = {}) => {
   const heard: (Heard & { path: string })[] = []
   const server = createServer(async (request, response) => {

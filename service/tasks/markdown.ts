@@ -1,4 +1,4 @@
-/** A piece of a line. */
+/** A piece of a line in one style. */
 export interface Span {
   text: string
   look?: 'strong' | 'code'
@@ -10,7 +10,7 @@ export type Block =
   | { kind: 'list'; ordered: boolean; items: Span[][] }
   | { kind: 'code'; text: string }
 
-/** Each part is short, so that no text of brackets or stars takes long. */
+/** The lengths are limited, since long runs of brackets or asterisks would make the pattern very slow. */
 const SPAN = /(\*\*[^*\n]{1,500}\*\*|`[^`\n]{1,500}`|\[[^\]\n]{1,300}\]\(https?:[^)\s]{1,1000}\))/
 
 const spansOf = (line: string): Span[] =>
@@ -23,7 +23,7 @@ const spansOf = (line: string): Span[] =>
     return [{ text: words, link }]
   })
 
-/** What models write into a description, for tools that have no Markdown of their own. */
+/** Parses the Markdown of a description, for tools that don't take Markdown. */
 export const blocksOf = (markdown: string): Block[] => {
   const blocks: Block[] = []
   let code: { kind: 'code'; text: string } | null = null

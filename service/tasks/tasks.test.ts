@@ -20,7 +20,7 @@ const works = {
   [`POST ${trello}/cards`]: { url: 'https://trello.com/c/1' },
 }
 
-test('an account is connected once the tool has let it in, and belongs to whoever connected it', async () => {
+test('an account is connected once the tool has accepted it, and only for the person who connected it', async () => {
   const keys = { provider: 'trello', apiKey: 'chave-secreta', token: 'senha-secreta' }
   vendors.script = { [`${trello}/members/me`]: refuses(401, 'invalid token') }
   expect(await ana.call('/task/connect', keys)).toMatchObject({
@@ -55,7 +55,7 @@ test('an account is connected once the tool has let it in, and belongs to whoeve
   expect(stored.join('')).not.toContain('secreta')
 })
 
-test('whoever asks for a task hears whether it is there, isn’t, or may be', async () => {
+test('the response says whether a task was created, wasn’t, or may have been', async () => {
   expect((await ana.call('/task/create', card)).body).toEqual({ title: 'Ligar hoje', url: 'https://trello.com/c/1' })
   const told = async (answer: unknown) => {
     vendors.script = { ...works, [`POST ${trello}/cards`]: answer }
@@ -71,7 +71,7 @@ test('whoever asks for a task hears whether it is there, isn’t, or may be', as
   expect(long).toMatchObject({ status: 400, body: { error: expect.stringContaining('16384') } })
 })
 
-test('people choose between their own account and the one that their organisation gives them', async () => {
+test('people choose between their own account and that of their organisation', async () => {
   vendors.script = works
   const caio = await newPerson('member', 'nos')
   const chief = await newPerson('orgadmin', 'nos')
@@ -90,7 +90,7 @@ test('people choose between their own account and the one that their organisatio
   expect(vendors.last(`${trello}/members/me/boards`).headers.authorization).toContain('da-equipe')
   expect((await bruno.call('/task/status')).body.connected).toBe(false)
 
-  // What was sealed for somebody opens for nobody else.
+  // Credentials that were encrypted for one owner can't be opened for another.
   await service.backend.store.execute(
     `update task_connections set sealed = (select sealed from task_connections where owner = 'person:${caio.uid}')
       where owner = 'org:nos'`,
@@ -100,7 +100,7 @@ test('people choose between their own account and the one that their organisatio
   expect(await trelloOf()).toMatchObject({ source: 'user', hasOrg: false })
 })
 
-test('another copy of the service knows at once that somebody has connected another account', async () => {
+test('another copy of the service uses a newly connected account at once', async () => {
   vendors.script = works
   const outside = openOutside(true)
   const keys = openKeyBox(folder, 'task-keys')
@@ -115,13 +115,13 @@ test('another copy of the service knows at once that somebody has connected anot
   outside.close()
 })
 
-test('an account that was disconnected is gone', async () => {
+test('a disconnected account can’t be used any more', async () => {
   await ana.call('/task/disconnect', { provider: 'trello' })
   expect((await ana.call('/task/status')).body.connected).toBe(false)
   expect((await ana.call('/task/create', card)).status).toBe(409)
 })
 
-test('Wrike: the data centre that has the account is found once', async () => {
+test('Wrike: connecting finds the data centre that has the account', async () => {
   const me = { data: [{ id: 'W', firstName: 'Ana', lastName: 'Prado' }] }
   vendors.script = {
     'www.wrike.com/api/v4/contacts': refuses(401, {
@@ -135,7 +135,7 @@ test('Wrike: the data centre that has the account is found once', async () => {
   expect((await ana.call('/task/meta', { provider: 'wrike' })).body.boards).toEqual([])
 })
 
-test('somebody whose /task was switched off makes none, and the organisation is called by its name', async () => {
+test('people whose /task is switched off can’t create tasks, and the organisation is shown by its name', async () => {
   vendors.script = works
   const { access } = service.backend
   const orgId = await access.organisations.create('Padaria Sol')

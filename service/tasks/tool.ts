@@ -1,21 +1,21 @@
 import * as v from 'valibot'
 import type { NewTask, TaskBoard, TaskPerson } from '../../common/tasks'
 
-/** What lets the service into somebody's account of a tool, by the names of `TASK_CREDENTIALS`. */
+/** The credentials for an account of a tool, by the names in `TASK_CREDENTIALS`. */
 export type Credentials = Record<string, string>
 
 export interface Question {
-  /** Values of the address; those without one are left out. */
+  /** Parameters of the address. Undefined ones are left out. */
   query?: Record<string, string | number | undefined>
-  /** What is sent, as JSON. */
+  /** Sent as JSON. */
   body?: unknown
-  /** What is sent, as the fields of a form. */
+  /** Sent as the fields of a form. */
   form?: Record<string, string>
-  /** It makes something: without an answer, nobody knows whether it is there. */
+  /** Whether the request creates something, which may exist even if no answer comes. */
   makes?: boolean
 }
 
-/** Asks a tool, and reads its answer as this schema has it. */
+/** Sends a request to a tool, and checks the response against the schema `answer`. */
 export type Ask = <S extends v.GenericSchema>(path: string, answer: S, question?: Question) => Promise<v.InferOutput<S>>
 
 export interface Answer {
@@ -25,44 +25,44 @@ export interface Answer {
   body: any
 }
 
-/** One project tool, as its vendor describes it. */
+/** A project tool, with all that is special about its API. */
 export interface Tool {
   /** As people know it. */
   name: string
-  /** The start of all its addresses. Credentials go nowhere else. */
+  /** The beginning of all its addresses. Credentials are sent nowhere else. */
   base(credentials: Credentials): string
   headers(credentials: Credentials): Record<string, string>
-  /** Hosts of which one has the account: connecting finds out which, and keeps it as `host`. */
+  /** Hosts of which one has the account. Connecting finds out which, and adds it to the credentials as `host`. */
   hosts?: string[]
-  /** How many characters a description may have. */
+  /** The most characters of a description. */
   longest?: number
-  /** The status that an answer should have, where the vendor gives it another one. */
+  /** Corrects the status of a response, for vendors that send a misleading one. */
   statusOf?(answer: Answer): number
   me(ask: Ask): Promise<TaskPerson>
   boards(ask: Ask): Promise<TaskBoard[]>
   members(ask: Ask, boardId: string): Promise<TaskPerson[]>
-  /** Answers where people find the new task. */
+  /** Resolves to the address of the new task. */
   create(ask: Ask, task: NewTask, credentials: Credentials): Promise<string>
 }
 
-/* Pieces of the answers. */
+/* Schemas for parts of the responses. */
 export const Id = v.pipe(v.union([v.string(), v.number()]), v.transform(String))
 export const Text = v.nullish(v.string(), '')
 export const listOf = <S extends v.GenericSchema>(entry: S) => v.nullish(v.array(entry), [])
 export const Named = v.object({ id: Id, name: Text })
-/** The same where a tool calls it a title. */
+/** Like `Named`, for tools that call the name a title. */
 export const Titled = v.pipe(
   v.object({ id: Id, title: Text }),
   v.transform(({ id, title }) => ({ id, name: title })),
 )
-/** Somebody, by what a tool calls their id, their name, and what it tells people apart by. */
+/** The schema of a person, by the names that a tool has for these three fields. */
 export const personBy = (id: string, fullName: string, username: string) =>
   v.pipe(
     v.object({ [id]: Id, [fullName]: Text, [username]: Text }),
     v.transform(found => ({ id: found[id], fullName: found[fullName], username: found[username] })),
   )
 
-/** Asks a tool that speaks GraphQL for these fields, at its one address. */
+/** Sends a GraphQL query or mutation, and resolves to the `fields` of its result. */
 export const graph = async <Fields extends v.ObjectEntries>(
   ask: Ask,
   query: string,
@@ -71,9 +71,9 @@ export const graph = async <Fields extends v.ObjectEntries>(
   makes = false,
 ) => (await ask('', v.object({ data: v.object(fields) }), { body: { query, variables }, makes })).data
 
-/** A task's list where the tool wants to know the board too. */
+/** The id of a list, for tools that also need the board to create a task. */
 export const within = (board: string, list: string) => `${board}/${list}`
-/** The lists of a board, by such ids. */
+/** The lists of a board, with ids made by `within`. */
 export const listsWithin = (board: string, lists: { id: string; name: string }[]) =>
   lists.map(({ id, name }) => ({ id: within(board, id), name }))
 export const parted = (id: string): [board: string, list: string] => {
@@ -81,7 +81,7 @@ export const parted = (id: string): [board: string, list: string] => {
   return at < 0 ? [id, ''] : [id.slice(0, at), id.slice(at + 1)]
 }
 
-/** Nobody looks through more, and each may cost requests of its own. */
+/** The most boards that are loaded: nobody looks through more, and each may need requests of its own. */
 export const MOST_BOARDS = 50
 
 /** Reads pages until there is none left, or there are enough entries. */
@@ -99,12 +99,12 @@ export const allPages = async <T, Next>(
   return all.slice(0, enough)
 }
 
-/** Does the same for several things, a few at a time: tools count requests. */
+/** Runs `work` for each thing, five at a time, since tools limit requests. */
 export const forEach = async <T, R>(things: T[], work: (thing: T) => Promise<R>): Promise<R[]> => {
   const done: R[] = []
   for (let at = 0; at < things.length; at += 5) done.push(...(await Promise.all(things.slice(at, at + 5).map(work))))
   return done
 }
 
-/** A day as an instant that is the same day everywhere where people live. */
+/** Noon of a day in UTC, which is on the same day in nearly all time zones. */
 export const noonOf = (day: string) => `${day}T12:00:00.000Z`

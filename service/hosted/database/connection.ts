@@ -15,7 +15,7 @@ import { type LongMessage, talkOver } from './socket'
 import { asDatabaseRefusal, newLane, type Turns } from './turns'
 import { DatabaseRefusal, isTooMuch, MOST_AT_ONCE, parsePath, tooMuchAtOnce } from './value'
 
-/** What every way into the database works with. */
+/** What both WebSocket connections and REST requests work with. */
 export interface Parts {
   records: Stored
   turns: Turns
@@ -27,18 +27,18 @@ export interface Parts {
   now(): number
 }
 
-/** Up to here the first answer to a listener is read at once, so that it shows a single moment. */
+/** Size up to which the first answer to a listener is read at once, so that it shows the data of a single moment. */
 const LONG = 2 * 1024 * 1024
-/** Of one account, on all its devices. A window of the page has some ten, and as many in a room. */
+/** Most listeners of one account, on all its devices. A window of the page has some ten, and in a room ten more. */
 const MOST_LISTENERS = 1000
-/** Milliseconds between two looks at whether a client's token still holds. */
+/** Milliseconds between two checks whether a client's token is still valid. */
 const LOOK_AGAIN = 60_000
 
 type Body = Record<string, unknown>
 
 /**
- * One client's connection, greeted once it is `welcome`; `end` closes it, and is done when what it left to be written
- * has been stored.
+ * One client's connection. Its handshake is sent once `welcome` resolves. `end` closes the connection, and resolves when the
+ * client's farewells, its `onDisconnect` writes, are carried out.
  */
 export const connect = (
   socket: WebSocket,
@@ -52,7 +52,7 @@ export const connect = (
   const lane = newLane(share)
   const mine = new Map<string, Listener>()
   let auth: Auth = null
-  /** What `auth` was read from. */
+  /** The token that `auth` was read from. */
   let token = ''
   let expiry: NodeJS.Timeout | undefined
 
@@ -71,17 +71,17 @@ export const connect = (
     for (const listener of mine.values()) await listener.askAgain()
   }
 
-  /** Signs the client out when its token ends, or soon after it was revoked by a new password or the account's end. */
+  /** Signs the client out when its token expires, or soon after a new password or the account's deletion has revoked it. */
   const watchToken = () => {
     clearTimeout(expiry)
-    // They may have been let in since the last look.
+    // The account's invitation may have been accepted since the last check.
     share.belongTo(requests.isLetIn(auth) ? auth!.uid : null)
     const watched = auth
     const end = Number(watched?.token.exp) * 1000
     if (!end) return
     expiry = setTimeout(
       async () => {
-        // Where it can't be found out now, the next look tells.
+        // If the check fails, the token counts as valid until the next one.
         const holds = now() < end && (await verify(token).catch(() => true))
         if (ending || auth !== watched) return
         if (holds) return watchToken()
@@ -136,7 +136,7 @@ export const connect = (
         share.hold(sizeOf(window) - sizeOf(listener.window))
         listener.window = window
       },
-      // What the client says of its query is kept twice.
+      // The client's query is kept twice: parsed, and in `revoked`.
       size: 1000 + 2 * revoked.length,
       send,
       allowedBy: await requests.allowRead(auth, path, records),
@@ -206,7 +206,7 @@ export const connect = (
     o: async ({ p, d }) => farewells.add(lane, session, () => auth, [[parsePath(p), d]]),
     om: async ({ p, d }) => farewells.add(lane, session, () => auth, partsOf(parsePath(p), d)),
     oc: async ({ p }) => farewells.cancel(lane, session, parsePath(p)),
-    // Counters of the client library, and attestation, which only the hosted project has.
+    // Statistics of the client library, and app attestation, which only hosted projects use.
     s: async () => '{}',
     appcheck: async () => '{}',
     unappeck: async () => '{}',

@@ -5,7 +5,7 @@ import type { Path } from './value'
 /** Who asks, as the rules see it; null for somebody who is not signed in. */
 export type Auth = { uid: string; token: Record<string, unknown> } | null
 
-/** What the names in a rule stand for while it is worked out. */
+/** What the names in a rule stand for while it is evaluated. */
 export interface Scope {
   auth: Auth
   now: number
@@ -18,7 +18,7 @@ export interface Scope {
 /** The tree before a write, or as it would be after it. */
 export type Side = 'old' | 'new'
 
-/** Works a rule out. It throws where the rule makes no sense for the data, and such a rule grants nothing. */
+/** Evaluates a rule. It throws where the rule makes no sense for the data, and such a rule grants nothing. */
 export type Expression = (scope: Scope) => unknown
 
 class Snapshot {
@@ -93,7 +93,7 @@ const counted = (count: (a: number, b: number) => number) => (a: unknown, b: unk
 const added = (a: unknown, b: unknown) =>
   typeof a === 'string' || typeof b === 'string' ? `${a}${b}` : counted((x, y) => x + y)(a, b)
 
-/** From the loosest to the tightest. Where one begins like another, the longer stands first. */
+/** By precedence, the lowest first. Within a level, the first match counts, so <= has to come before <. */
 const operators: Record<string, (a: unknown, b: unknown) => unknown>[] = [
   { '===': (a, b) => a === b, '!==': (a, b) => a !== b, '==': (a, b) => a === b, '!=': (a, b) => a !== b },
   {
@@ -114,7 +114,7 @@ const variables: Record<string, Expression> = {
   newData: ({ at }) => new Snapshot('new', at),
 }
 
-/** Reads a rule once; `wildcards` are the names that its place gives it. A wrong rule throws with the character. */
+/** Parses a rule. `wildcards` are the names that its place defines, such as $uid. An error names the character. */
 export const parseExpression = (source: string, wildcards: string[], writing: boolean): Expression => {
   let at = 0
   const wrong = (problem: string): never => {
@@ -204,7 +204,7 @@ export const parseExpression = (source: string, wildcards: string[], writing: bo
     if (number) return () => Number(number[0])
     const pattern = match(/\/((?:[^/\\]|\\.)+)\/(i?)/y)
     if (pattern) {
-      // Not the language's own expressions: some of those take for ever on a text made for it.
+      // Not JavaScript's own regular expressions: some take for ever on a text that is made for it.
       const regex = RE2JS.compile(pattern[1]!.replaceAll('\\/', '/'), pattern[2] ? RE2JS.CASE_INSENSITIVE : 0)
       return () => regex
     }

@@ -5,14 +5,14 @@ import { draftOn } from './tree'
 import type { Lane, Turns } from './turns'
 import { DatabaseRefusal, type Path, parsePath } from './value'
 
-/** What one client may leave: it belongs to no account, and says little more than that somebody went. */
+/** Limits for one client. Its farewells count towards no account, and only have to say that somebody has left. */
 const MOST = { count: 500, size: 64 * 1024 }
 
 export type Farewells = ReturnType<typeof keepFarewells>
 
 /**
- * What clients asked to be written when their connection ends. It is stored, since the service may end first: then its
- * next start writes it.
+ * Farewells are writes that clients request for the end of their connection, by `onDisconnect`. They are stored, since the
+ * service may end first: its next start then carries them out.
  */
 export const keepFarewells = (records: Stored, turns: Turns, requests: Requests) => {
   const cancelled = (session: string, path: Path) => {
@@ -52,7 +52,7 @@ export const keepFarewells = (records: Stored, turns: Turns, requests: Requests)
     return '""'
   }
 
-  /** Writes what a session left, each request with the rights of who made it. */
+  /** Carries out the farewells of a session, each with the rights that the client had when it requested it. */
   const carryOut = async (lane: Lane, session: string) => {
     type Row = { request: string; path: string; value: string; auth: string }
     const rows = await turns.read(lane, () =>
@@ -70,7 +70,7 @@ export const keepFarewells = (records: Stored, turns: Turns, requests: Requests)
       const { auth } = rows.find(row => row.request === request)!
       return turns.write(lane, requests.change(JSON.parse(auth), parts))
     })
-    // The rules may refuse by now what they allowed then, and whoever asked has gone.
+    // The access rules may refuse a write that they allowed earlier. The client is gone, so nobody needs to know.
     await Promise.allSettled([...writes, cancel(lane, session, [])])
   }
 

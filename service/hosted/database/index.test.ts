@@ -15,7 +15,7 @@ import { openStore } from '../../store'
 import ownRules from '../rules.json'
 import { openLiveDatabase } from './index'
 
-// Refused requests are what several tests are about.
+// Several tests send requests that are refused, which the client would log.
 setLogLevel('silent')
 
 const OPEN = { rules: { '.read': true, '.write': true } }
@@ -80,7 +80,7 @@ const connect = (port: number, uid?: string) => {
 
 const value = async (query: client.Query) => (await client.get(query)).val()
 
-/** The next value of a listener that passes, so that no test has to wait by the clock. */
+/** Resolves to the first value of a query that `passes`, so that no test has to wait for a fixed time. */
 const until = <T>(query: client.Query, passes: (value: T) => boolean) =>
   new Promise<T>((resolve, reject) => {
     const stop = client.onValue(
@@ -124,7 +124,7 @@ test('keeps data as the hosted database does', async () => {
   expect(time).toBeGreaterThanOrEqual(before)
 })
 
-test('tells every listener of a change at once, and of nothing half done', async () => {
+test('tells every listener of each change, and never of a half-finished one', async () => {
   const { port, live } = await serve()
   const at = connect(port)
   const seen: unknown[] = []
@@ -141,7 +141,7 @@ test('tells every listener of a change at once, and of nothing half done', async
   expect(seen).toEqual([null, { a: 1, b: { c: 2 } }, { b: 'leaf' }, { b: { d: [true] } }, null])
 })
 
-test('loses no transaction of many at once', async () => {
+test('loses none of many simultaneous transactions', async () => {
   const { port, live } = await serve()
   const clients = Array.from({ length: 5 }, () => connect(port))
   const take = (at: (typeof clients)[0]) =>
@@ -189,7 +189,7 @@ test('keeps the windows of queries right while their data changes', async () => 
     client.query(ref, client.orderByValue(), client.limitToLast(2)),
     client.query(ref, client.limitToFirst(2)),
   ]
-  // A client with a listener for all data works queries out by itself.
+  // A client that listens to all data evaluates queries itself, and so shows what is right.
   let seed = 7
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
   for (const path of ['list', 'deep/er/list', 'one/two/three/four/list']) {
@@ -223,7 +223,7 @@ test('keeps the windows of queries right while their data changes', async () => 
       const apart = first[0].split('/').at(path.split('/').length) !== second[0].split('/').at(path.split('/').length)
       if (random(30) === 0) await live.update({ [path]: { k1: { n: 4 }, 3: { n: 1 }, 7: 'x' } })
       await live.update({ [first[0]]: first[1], ...(apart && { [second[0]]: second[1] }), step })
-      // In the middle of it, one more wants to hear the same.
+      // In the middle, another client subscribes to the same queries.
       if (step === 20) {
         listen(late)
         await Promise.all(queries(late(path)).map(query => until(query, () => true)))
@@ -235,7 +235,7 @@ test('keeps the windows of queries right while their data changes', async () => 
   }
 })
 
-test('writes what a client left for its end, even when the service ended first', async () => {
+test('carries out the farewells of a client, even when the service ended first', async () => {
   const folder = newFolder()
   const rules = { rules: { '.read': true, '.write': '!root.child("locked").exists()' } }
   const first = await serve({ folder, rules })
@@ -256,7 +256,7 @@ test('writes what a client left for its end, even when the service ended first',
   await expect(client.onDisconnect(chatty('log/x')).set('x'.repeat(60_000))).rejects.toThrow(/too_big/i)
   await client.onDisconnect(chatty()).cancel()
 
-  // Somebody says goodbye in the moment when their network goes: nothing more comes from them.
+  // A client closes its connection just as its network fails: nothing more arrives from it.
   const { ask, socket } = await speak(first.port)
   expect(await ask('o', { p: 'online/ana', d: 'gone' })).toMatchObject({ s: 'ok' })
   const goodbye = Date.now()
@@ -265,7 +265,7 @@ test('writes what a client left for its end, even when the service ended first',
   await until(watcher('online/ana'), found => found === 'gone')
   expect(Date.now() - goodbye).toBeLessThan(10_000)
 
-  // What the rules refuse by then is not written.
+  // A farewell that the rules refuse by then is not written.
   const late = connect(first.port)
   await client.onDisconnect(late('online/caio')).remove()
   await first.live.update({ locked: true })
@@ -274,7 +274,7 @@ test('writes what a client left for its end, even when the service ended first',
   expect(await (await serve({ folder, rules })).live.get('online/caio')).toBe(true)
 })
 
-test('the rules let everybody at their own data and nobody at the rest', async () => {
+test('the rules let people reach their own data and nothing else', async () => {
   const { port, live, address } = await serve({ rules: ownRules })
   const kept = {
     users: { ana: { lang: 'pt' }, bia: { lang: 'es' } },
@@ -284,7 +284,7 @@ test('the rules let everybody at their own data and nobody at the rest', async (
   }
   await live.update(kept)
   const people = { nobody: connect(port), stranger: connect(port, 'bia'), owner: connect(port, 'ana') }
-  // Whoever may sign up or come in by a room's link has a profile, and nothing that could fill the project.
+  // Anybody can sign up, or join a room by its link. Such accounts have a short profile, and nothing that could fill the project.
   for (const uid of ['gil', 'eva']) {
     const own = connect(port, uid)
     const attempts: [place: string, written: unknown, allowed: boolean][] = [
@@ -339,7 +339,7 @@ test('the rules let everybody at their own data and nobody at the rest', async (
   expect(await status('/users/bia/x.json', { ...bearer, method: 'PUT', body: '1' })).toBe(401)
 })
 
-/** A message as the vendor's clients send a long one: how many frames come, and then they. */
+/** Splits a long message as the vendor's clients do: the number of frames, and then the frames. */
 const framesOf = (message: string) => {
   const frames = message.match(/.{1,16384}/gs)!
   return frames.length > 1 ? [String(frames.length), ...frames] : frames
@@ -378,7 +378,7 @@ const speak = async (port: number, last = '') => {
   return { socket, session, heard, ask }
 }
 
-test('a listener loses what its token or the data no longer allow', async () => {
+test('a listener ends when its token or the data no longer allow it', async () => {
   const rules = { rules: { room: { '.read': 'root.child("members").child(auth.uid).exists()' } } }
   const { port, live } = await serve({ rules })
   await live.update({ members: { ana: true, late: true }, room: 'open' })
@@ -398,7 +398,7 @@ test('a listener loses what its token or the data no longer allow', async () => 
   expect(heard.slice(-2)).toMatchObject([{ a: 'ac' }, { a: 'c', b: { p: 'room', q: [{ l: 1, vf: 'l' }] } }])
 })
 
-test('more data than stays in memory is read whole, and stays so', async () => {
+test('data that is larger than the cache is read and changed without loss', async () => {
   const { live, address } = await serve()
   const text = 'x'.repeat(1024 * 1024)
   const names = Array.from({ length: 40 }, (_, i) => `t${i + 10}`)
@@ -412,7 +412,7 @@ test('more data than stays in memory is read whole, and stays so', async () => {
   expect(Object.values(kept).map(thread => thread?.name)).toEqual(names)
 })
 
-test('nobody reads so much at once that it would fill the memory, but every part of it', async () => {
+test('data that would fill the memory can only be read in parts', async () => {
   const { live, address } = await serve()
   const text = 'x'.repeat(1024 * 1024)
   for (let i = 10; i < 80; i++) await live.update({ [`users/ana/threads/t${i}`]: { i, text } })
@@ -439,7 +439,7 @@ test('a session ends soon after its token was revoked', async () => {
   expect(await ask('p', { p: 'users/long/x', d: 2 })).toMatchObject({ s: 'permission_denied' })
 })
 
-test('a client that comes back before its loss was noticed is not taken for gone', async () => {
+test('a client that reconnects before its loss was noticed stays online', async () => {
   const { port, live } = await serve()
   const first = await speak(port)
   expect(await first.ask('o', { p: 'online/ana', d: false })).toMatchObject({ s: 'ok' })
@@ -451,7 +451,7 @@ test('a client that comes back before its loss was noticed is not taken for gone
   expect(await live.get('online/ana')).toBe(true)
 })
 
-test('a client that comes back gets only what changed', async () => {
+test('a client that reconnects gets only what changed', async () => {
   const { port, live } = await serve()
   await live.update({ 'users/ana/threads': Object.fromEntries(Array.from({ length: 50 }, (_, i) => [`t${i}`, { i }])) })
   const at = connect(port)
@@ -488,7 +488,7 @@ test('a long list is sent while others write, and is right at the end', async ()
   expect(await whole).toEqual(await live.get('users/ana/threads'))
 })
 
-test('refuses what is too long or no data, and drops a client that does not read', async () => {
+test('refuses data that is too long or invalid, and drops a client that does not read', async () => {
   const { port, live } = await serve()
   const at = connect(port, 'ana')
   await expect(client.set(at('a'), Array(3).fill('x'.repeat(6_000_000)))).rejects.toThrow(/too_big.*16 MB/is)
@@ -505,7 +505,7 @@ test('refuses what is too long or no data, and drops a client that does not read
     expect(await ask('p', { p, d }), `${p}`).toMatchObject({ s: 'invalid' })
   expect(await ask('m', { p: 'a', d: { b: 1, 'b/c': 1 } })).toMatchObject({ s: 'invalid' })
   expect(await ask('nonsense', {})).toMatchObject({ s: 'invalid' })
-  // It would fail when it is stored, and the writes of everybody in the same turn with it.
+  // An infinite number couldn't be stored, and all other writes in the same transaction would fail with it.
   await live.update({ n: 1e308 })
   expect(await ask('p', { p: 'n', d: { '.sv': { increment: 1e308 } } })).toMatchObject({ s: 'invalid' })
   await live.update({ n: null })
@@ -521,7 +521,7 @@ test('refuses what is too long or no data, and drops a client that does not read
   for (let t = 1; t <= 20; t++) await ask('q', { p: '', q: { l: t, vf: 'l' }, t, h: '' })
   socket.pause()
   const closed = once(socket, 'close')
-  // Each time it is told something more, of all that it has to hear.
+  // Each update adds to what waits for the client.
   for (let i = 0; i < 20; i++) await live.update({ a: 'xy'[i % 2]!.repeat(5_000_000) })
   socket.resume()
   await closed
@@ -543,7 +543,7 @@ test('a merge of many keys copies its thread once, and one of too many is refuse
   expect(Object.keys((await live.get(place)) as object)).toHaveLength(90_001)
 })
 
-test('strangers can say little, and what members leave unfinished is limited', async () => {
+test('strangers can only send short messages, and unfinished messages of members are limited', async () => {
   const memory = watchMemory({ account: 3_000_000, accounts: 3_000_000, strangers: 3_000_000 })
   let drops = 0
   const open: typeof memory.open = (address, drop) =>
@@ -556,7 +556,7 @@ test('strangers can say little, and what members leave unfinished is limited', a
   const long = 'x'.repeat(14_000_000)
   expect(await stranger.ask('p', { p: 'a', d: long })).toMatchObject({ s: 'permission_denied' })
 
-  // Whoever goes before the answer comes leaves nothing behind.
+  // A client that disconnects before its answer comes leaves nothing in memory.
   await live.update({ a: 'x'.repeat(500_000) })
   for (let i = 0; i < 10; i++) {
     const { ask, socket } = await speak(port)
@@ -568,7 +568,7 @@ test('strangers can say little, and what members leave unfinished is limited', a
   }
   const [greedy, modest] = [await speak(port), await speak(port)]
   for (const { ask } of [greedy, modest]) await ask('auth', { cred: 'ana' })
-  // Whoever listens to much doesn't get more by another connection.
+  // The limit of listeners applies to the account, not to each of its connections.
   const listened = await Promise.all(Array.from({ length: 1000 }, (_, i) => greedy.ask('q', { p: `b/${i}`, h: '' })))
   expect(listened.every(({ s }) => s === 'ok')).toBe(true)
   expect(await modest.ask('q', { p: 'b', h: '' })).toMatchObject({ s: 'too_big' })
@@ -576,13 +576,13 @@ test('strangers can say little, and what members leave unfinished is limited', a
   for (const frame of framesOf(long).slice(0, -1)) greedy.socket.send(frame)
   await dropped
 
-  // What is only kept for later counts as well: a query comes back to its client when it may no longer listen.
+  // Queries count too: they are kept, to be sent back when their client may no longer listen.
   const curious = await speak(port)
   await curious.ask('auth', { cred: 'ana' })
   const tired = once(curious.socket, 'close')
   for (let t = 1; t <= 300; t++) void curious.ask('q', { p: 'a', t, q: { i: '.key', of: 'x'.repeat(10_000) } })
   await tired
-  // Nor may answers wait unread that are only read once they are sent.
+  // Long answers, which are only read from the store once they are sent, count while they wait.
   await live.update({ a: 'x'.repeat(2_500_000) })
   const deaf = await speak(port)
   await deaf.ask('auth', { cred: 'ana' })
@@ -593,7 +593,7 @@ test('strangers can say little, and what members leave unfinished is limited', a
   expect(await modest.ask('p', { p: 'a', d: 1 })).toMatchObject({ s: 'ok' })
 })
 
-test('what a client sends right behind its token is taken, however long', async () => {
+test('a long message right after the sign-in is accepted', async () => {
   const { port, live } = await serve()
   const { socket, heard } = await speak(port)
   const write = framesOf(JSON.stringify({ t: 'd', d: { r: 9, a: 'p', b: { p: 'a', d: 'x'.repeat(1_000_000) } } }))
@@ -604,7 +604,7 @@ test('what a client sends right behind its token is taken, however long', async 
   expect(await live.get('a')).toHaveLength(1_000_000)
 })
 
-test('a full account can delete, but take nothing more', async () => {
+test('a full account can delete, but store nothing more', async () => {
   const folder = newFolder()
   const quotaOf = (uid: string) => (uid === 'ana' ? 300_000 : 1000)
   const first = await serve({ folder, quotaOf })
@@ -633,7 +633,7 @@ const opened = (uid: string, code: string, meta = {}) => ({
   [`rooms/${code}/meta`]: { host: `u_${uid}`, ...meta },
 })
 
-test('a room counts as part of whoever began it', async () => {
+test('a room counts towards the quota of its founder', async () => {
   const quotaOf = (part: string) => ({ ana: 25_000, bia: 3000 })[part] ?? 20_000
   const { port, live } = await serve({ rules: ownRules, quotaOf })
   await live.update({ roles: { ana: 'domestic', bia: 'domestic' } })
@@ -656,7 +656,7 @@ test('a room counts as part of whoever began it', async () => {
   await say(bia, 'bia', 'BIAS')
   await expect(say(bia, 'bia', 'BIAS')).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
 
-  // A guest takes up nothing of their own there, even when they lead by now.
+  // In the room of somebody else, nothing counts towards one's own quota, even after becoming the host.
   await enter(bia, 'bia', 'ANAS')
   await client.set(ana('rooms/ANAS/meta/next'), 'u_bia')
   await client.update(bia('rooms/ANAS/meta'), { host: 'u_bia', next: null })
@@ -669,7 +669,7 @@ test('a room counts as part of whoever began it', async () => {
   await client.set(ana('users/ana/x'), 'x'.repeat(15_000))
 })
 
-test('who is locked out hears nothing more and says nothing, but is seen to leave', async () => {
+test('a locked-out account can neither read nor write, but others see it leave', async () => {
   const { port, live } = await serve({ rules: ownRules })
   await live.update({ roles: { ana: 'member', bia: 'member' } })
   const [ana, bia] = ['ana', 'bia'].map(uid => connect(port, uid))
@@ -694,7 +694,7 @@ test('who is locked out hears nothing more and says nothing, but is seen to leav
   await client.update(entry, { online: false })
 })
 
-test('serves plain requests', async () => {
+test('answers plain HTTP requests', async () => {
   const { live, address } = await serve()
   const ask = async (method: string, path: string, body?: unknown) => {
     const response = await live.rest(
@@ -785,7 +785,7 @@ test('a room from before codes had founders stays with its host', async () => {
   expect(await isRefused(client.update(ana(), opened('ana', 'VELHA')))).toBe(false)
 })
 
-test('a room is its members’, and the host’s', async () => {
+test('only its participants can use a room, and only its host can lead it', async () => {
   const { port, live } = await serve({ rules: ownRules })
   await live.update({ roles: { ana: 'member', bia: 'member', caio: 'member', rui: 'domestic', gil: 'guest' } })
   const nobody = connect(port)
@@ -797,7 +797,7 @@ test('a room is its members’, and the host’s', async () => {
   const turn = (by: string | null) => ({ holder: by && `u_${by}`, ts: now })
   const ended = Object.fromEntries(ROOM_PARTS.map(part => [part, null]))
   const card = (by: string, more = {}) => ({ owner: 'u_ana', resumo: 'Plano', updatedBy: `u_${by}`, ts: now, ...more })
-  /** Whoever was asked to lead does so from now on. */
+  /** What the next host writes to take over the room. */
   const accept = (from: string, to: string) => ({
     'meta/host': `u_${to}`,
     'meta/next': null,
@@ -808,8 +808,8 @@ test('a room is its members’, and the host’s', async () => {
   const reply = (by: string, more = {}) =>
     message(by, { role: 'ai', mid: 'r', coopReplyTo: `u_${by}`, coopReplyColor: '#e8745c', ...more, changedTs: now })
 
-  // Ana leads the room, Bia is in it, Gil without an account, Eva without an invitation, Caio was the host before and has
-  // left, Rui knows the code.
+  // Caio opens the room, hands it over to Ana, and leaves. Bia takes part as a member, Gil as a guest, Eva without an accepted
+  // invitation. Rui only knows the code.
   const attempts: [who: string, place: string, written: unknown, allowed: boolean][] = [
     ['caio', 'participants/u_caio', entry, false],
     ['caio', 'meta', { host: 'u_ana' }, false],
@@ -829,7 +829,7 @@ test('a room is its members’, and the host’s', async () => {
     ['eva', 'participants/u_eva', entry, false],
     ['eva', 'participants/u_eva', { ...entry, guest: true }, true],
     ['eva', 'participants/u_eva/guest', false, false],
-    // Nobody leads who hasn't agreed, or wasn't asked; and no guest.
+    // Only somebody who was asked, and agrees, becomes the host, and never a guest.
     ['caio', '', accept('caio', 'ana'), false],
     ['caio', 'meta/host', 'u_ana', false],
     ['caio', 'meta/next', 'u_gil', false],
@@ -860,12 +860,12 @@ test('a room is its members’, and the host’s', async () => {
     ['bia', 'messages/m1', message('bia'), true],
     ['bia', 'messages/m1', message('bia', { content: 'Outra coisa' }), false],
     ['ana', 'messages/m1', null, false],
-    // Nobody speaks before the others, or for them, and only the host brings what was said earlier.
+    // Nobody can backdate a message or write it in another's name, and only the host adds what was said earlier.
     ['bia', 'messages/m2', message('bia', { ts: 1 }), false],
     ['bia', 'messages/m2/coopAuthor', 'u_bia', false],
     ['bia', 'messages/m2', message('bia', { quoted: true, coopName: 'Ana' }), false],
     ['ana', 'messages/m2', message('ana', { quoted: true, coopName: 'Davi' }), true],
-    // Only who asked brings a model's answer, and has another in its place, which takes the turn.
+    // Only the person who asked adds a model's answer. They can also replace it, while they have the turn.
     ['bia', 'messages/r1', reply('bia'), true],
     ['bia', 'messages/r1', reply('bia', { content: 'Melhor' }), false],
     ['bia', 'turn', turn('bia'), true],
@@ -885,7 +885,7 @@ test('a room is its members’, and the host’s', async () => {
       [who, 'turn', turn(null), true],
     ]),
     ['eva', 'messages/r5', message('eva'), true],
-    // Nobody but the host, who brings what was said earlier, has a model say something to somebody else, or to nobody.
+    // Only the host, who adds what was said earlier, can add an answer to somebody else's question, or to none.
     ['gil', 'messages/r6', reply('gil', { coopReplyTo: 'u_ana' }), false],
     ['bia', 'messages/r6', reply('bia', { coopReplyTo: 'u_ana' }), false],
     ['bia', 'messages/r6', reply('bia', { coopReplyTo: null }), false],
@@ -897,7 +897,7 @@ test('a room is its members’, and the host’s', async () => {
     ['rui', 'turn', turn('rui'), false],
     ['bia', 'turn', turn('ana'), false],
     ['bia', 'turn', turn('bia'), true],
-    // The host frees a turn that somebody doesn't give back; the others wait until that one has gone.
+    // The host can free a turn that somebody doesn't give back. The others have to wait until that person has left.
     ['ana', 'turn', turn('ana'), false],
     ['gil', 'turn', turn(null), false],
     ['ana', 'turn', { ...turn(null), freedBy: 'u_ana' }, true],
@@ -908,12 +908,12 @@ test('a room is its members’, and the host’s', async () => {
     ['gil', 'turn', turn(null), true],
     ['rui', 'estruturas/c1', card('rui'), false],
     ['bia', 'estruturas/c1', card('bia', { passos: Array(13).fill('x') }), false],
-    // A plan stays with whoever had it made: they alone carry it out.
+    // A plan keeps its owner, who alone can carry it out.
     ['bia', 'estruturas/c1', card('bia'), false],
     ['ana', 'estruturas/c1', card('ana'), true],
     ['bia', 'estruturas/c1', card('bia', { owner: 'u_bia' }), false],
     ['bia', 'estruturas/c1', card('bia', { ramos: [{ nome: 'Um', detalhe: 'x' }], passos: Array(12).fill('x') }), true],
-    // What a coding agent does is told in no room that isn't for it.
+    // Events of a coding agent can only be written in rooms that are made for it.
     ['ana', 'code/events/e1', { type: 'x' }, false],
     ['bia', 'code/suggestions/s1', { by: 'u_bia', text: 'x', ts: now, status: 'pending' }, false],
     ['bia', 'meta/code', true, false],
@@ -925,7 +925,7 @@ test('a room is its members’, and the host’s', async () => {
     ['bia', 'code/suggestions/s1/status', 'sent', false],
     ['ana', 'code/suggestions/s1/status', 'sent', true],
     ['ana', 'whatever', 1, false],
-    // Whom the host has removed does not come back, and nobody else removes anybody.
+    // Only the host removes people, and they can't come back.
     ['bia', 'participants/u_gil', null, false],
     ['bia', 'removed/u_gil', true, false],
     ['ana', 'removed/u_ana', true, false],
@@ -934,11 +934,11 @@ test('a room is its members’, and the host’s', async () => {
     ['gil', 'removed/u_gil', null, false],
     ['gil', 'turn', turn('gil'), false],
     ['gil', 'messages/r7', message('gil'), false],
-    // The host ends all of it at once, and leaves nothing in somebody else's name.
+    // The host ends the room in a single write, which can't add anything in somebody else's name.
     ['bia', '', ended, false],
     ['ana', '', { ...ended, messages: { r8: message('bia') } }, false],
     ['ana', '', ended, true],
-    // Nothing begins a removed room again but whoever used its code first, who may also take the lead back.
+    // Only the founder can open a removed room again, and may also take back the lead.
     ['bia', 'participants/u_bia/online', false, false],
     ['bia', 'turn', turn(null), false],
     ['ana', '/', opened('ana', 'SALA2345'), false],
@@ -948,7 +948,7 @@ test('a room is its members’, and the host’s', async () => {
     ['caio', 'participants/u_caio', entry, true],
     ['caio', 'meta/next', 'u_bia', true],
     ['bia', '', accept('caio', 'bia'), true],
-    // Nor does whoever leads it meanwhile keep them out.
+    // A later host can't keep the founder out either.
     ['bia', '', { 'participants/u_caio': null, 'removed/u_caio': true }, true],
     ['caio', 'participants/u_caio', entry, false],
     ['caio', '', { 'meta/host': 'u_caio', 'removed/u_caio': null }, true],
@@ -963,7 +963,7 @@ test('a room is its members’, and the host’s', async () => {
   }
   expect(await live.get('rooms')).toBeNull()
 
-  // Whoever only knows the code learns who is there, and reads nothing unseen.
+  // With the code alone, people can see who is there. To read messages, they have to join.
   await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana' }, messages: { m1: { content: 'Oi' } } } })
   expect(await value(people.rui('rooms/SALA2345/meta/host'))).toBe('u_ana')
   expect(await value(people.rui('rooms/SALA2345/participants'))).toBeNull()
@@ -975,7 +975,7 @@ test('a room is its members’, and the host’s', async () => {
   expect(await isRefused(client.set(people.ana('rooms/sala/meta'), { host: 'u_ana' }))).toBe(true)
 })
 
-test('nobody floods the room of somebody else', async () => {
+test('nobody can flood the room of somebody else', async () => {
   const { port, live } = await serve({ rules: ownRules })
   const people = Object.fromEntries(
     ['ana', 'bia', 'caio', 'dora', 'eva', 'fabio'].map(uid => [uid, connect(port, uid)]),
@@ -996,7 +996,7 @@ test('nobody floods the room of somebody else', async () => {
     const answers = await Promise.all(Array.from({ length: 300 }, () => say(uid, 'messages')))
     const refused = answers.filter(answer => answer === 'TOO_FAST').length
     expect(300 - refused).toBeGreaterThanOrEqual(taken)
-    // One more each second, on a busy machine too.
+    // One more is allowed each second, which adds up on a busy machine.
     expect(300 - refused).toBeLessThan(taken + 60)
   }
 
@@ -1007,17 +1007,17 @@ test('nobody floods the room of somebody else', async () => {
   }
   await expect(suggest(101, 'Oi')).rejects.toMatchObject({ code: 'TOO_FAST' })
   await suggest(30, 'x'.repeat(4000))
-  // Each has all that stand there written again.
+  // Each suggestion rewrites the record with all of them.
   await expect(suggest(30, 'x'.repeat(4000))).rejects.toMatchObject({ code: 'TOO_FAST' })
 
   const plan = (key: string, executado: string) =>
     client.update(people.dora(`rooms/SALA2345/estruturas/${key}`), { owner: 'u_dora', updatedBy: 'u_dora', executado })
   for (let plans = 0; plans < 10; plans++) await plan(`p${plans}`, 'x'.repeat(190_000))
   await expect(plan('p10', 'x'.repeat(190_000))).rejects.toMatchObject({ code: 'TOO_FAST' })
-  // It can still be written in.
+  // The plans that exist can still be edited.
   for (let words = 0; words < 20; words++) await plan('p0', 'y'.repeat(190_000 - words))
 
-  // What is written again and again, some hundred times at once.
+  // Frequent updates, such as of what somebody types, are allowed some hundred times at once.
   const write = (place: string, data: unknown) =>
     client.set(people.eva(`rooms/SALA2345/${place}`), data).then(
       () => 'ok',
@@ -1032,7 +1032,7 @@ test('nobody floods the room of somebody else', async () => {
   expect(await write('participants/u_eva/online', false)).toBe('ok')
 })
 
-test('whatever people write in a room has its fields, and is no longer than they may be', async () => {
+test('data in a room needs the right fields, and none may be too long', async () => {
   const { port, live } = await serve({ rules: ownRules })
   const entry = { name: 'Bia', color: '#7c6ff7', online: true }
   await live.update({ 'rooms/SALA2345': { meta: { host: 'u_ana' }, participants: { u_bia: entry } } })
@@ -1056,7 +1056,7 @@ test('whatever people write in a room has its fields, and is no longer than they
   expect(await isRefused(write('turn', long))).toBe(true)
 })
 
-test('an error report is written by its sender once, and belongs to those who run the platform', async () => {
+test('an error report is written once by its sender, and only SuperAdmins can read and settle it', async () => {
   const quotaOf = (part: string) => (part === 'reports/ana' ? 5000 : 1_000_000)
   const { port, live } = await serve({ rules: ownRules, quotaOf })
   await live.update({ roles: { ana: 'member', bia: 'orgadmin', eva: 'superadmin' } })
@@ -1095,7 +1095,7 @@ test('an error report is written by its sender once, and belongs to those who ru
     ['eva', 'r1/status', 'aberto', true],
     ['eva', 'r9/status', 'aberto', false],
   ]
-  // Only names as clients make them, which tell the time: any other could keep those who read reports from the others.
+  // Keys must have the form that clients give them, which sorts by time: others could hide real reports from the console.
   const named = (place: string) => `bugReports/${place.replace(/^r/, '-PA6oXESO1WXWFyATjU')}`
   for (const [who, place, written, allowed] of attempts) {
     const attempt = client.set(people[who](named(place)), written)
@@ -1107,7 +1107,7 @@ test('an error report is written by its sender once, and belongs to those who ru
   expect(await isRefused(client.get(people.eva('roles')))).toBe(true)
   expect(Object.keys((await client.get(people.eva('bugReports'))).val())).toHaveLength(1)
 
-  // Nobody fills the disk with them, and what is deleted makes room.
+  // Reports have a quota, and deleting them makes room again.
   const another = () => client.set(people.ana(named('r2')), report('ana', picture(2000)))
   await expect(another()).rejects.toMatchObject({ code: 'QUOTA_EXCEEDED' })
   await client.remove(people.eva(named('r1')))

@@ -17,13 +17,13 @@ import { keysAt, valueAt } from './tree'
 import { newLane, takeTurns } from './turns'
 import { parsePath, withLists } from './value'
 
-/** The host that clients come back to, as far as a proxy tells it. The page knows better, and stays where it is. */
+/** The host that the handshake names for reconnections, as far as a proxy tells it. Velmora's page ignores it. */
 const hostOf = ({ headers }: IncomingMessage) =>
   String(headers['x-forwarded-host'] ?? headers.host ?? '')
     .split(',')[0]!
     .trim()
 
-/** Answers a browser that asked for a live connection, of which only a plain request has arrived. */
+/** Answers a WebSocket request that arrived as a plain one, because a proxy dropped its upgrade. */
 const cutOff = () => {
   advise(
     'The proxy passes on no WebSockets: until it does, nobody can sign up, and what people write stays on their devices.',
@@ -31,7 +31,7 @@ const cutOff = () => {
   return new Response(null, { status: 426, headers: { Upgrade: 'websocket' } })
 }
 
-/** A live database that the vendor's own clients take for theirs, kept in the service's store. */
+/** A live database that speaks the hosted one's protocol, so that its clients work with it. Kept in the service's store. */
 export const openLiveDatabase = async ({
   store,
   rules,
@@ -45,9 +45,9 @@ export const openLiveDatabase = async ({
   rules: unknown
   /** Whose token it is; null when it has expired or was forged. */
   verify: (token: string) => Promise<{ uid: string; token: Record<string, unknown> } | null>
-  /** How many characters an account may store, or a room, which is asked for as "rooms/<code>". */
+  /** How many characters an account may store, or a room ("rooms/<code>"), or a sender of error reports ("reports/<uid>"). */
   quotaOf?: (part: string) => number
-  /** Where the whole service counts what is unfinished. */
+  /** Counts the memory of unfinished requests for the whole service. */
   memory?: Memory
   now?: () => number
 }) => {
@@ -61,27 +61,27 @@ export const openLiveDatabase = async ({
   await farewells.carryOutLeftOver(newLane())
 
   const connections = new Map<string, ReturnType<typeof connect>>()
-  // Whoever said goodbye is gone, even when a lost network keeps their line open. The types don't know this option yet.
+  // In ms. After a close, a lost network could keep the socket open for long. The types don't know this option yet.
   const patience = { closeTimeout: 1000 }
   const sockets = new WebSocketServer({ noServer: true, maxPayload: FRAME, ...patience })
   let closing = false
 
   return {
-    /** The service's own access, for which no rules apply. Null where there is nothing, or more than `most` characters. */
+    /** Reads for the service itself, without access rules. Null if there is nothing, or more than `most` characters. */
     get: (path: string, most?: number): Promise<unknown> =>
       turns.read(newLane(), async () => {
         const place = parsePath(path)
         return most && (await records.sizeBelow(place, most)) > most ? null : withLists(await valueAt(records, place))
       }),
 
-    /** The keys of what lies there, without reading it. */
+    /** The keys at a path, without reading what they hold. */
     names: (path: string) => turns.read(newLane(), () => keysAt(records, parsePath(path))),
 
-    /** New data by path, all or nothing. Null deletes; server values work as for the vendor's clients. */
+    /** Writes new data by path, all of it or nothing. Null deletes; server values work as for the vendor's clients. */
     update: async (changes: Record<string, unknown>) =>
       turns.write(newLane(), requests.change(SERVICE, partsOf([], changes, Number.POSITIVE_INFINITY))),
 
-    /** Replaces a value by what `change` makes of it, with no other write in between; undefined leaves it. */
+    /** Replaces a value by what `change` returns, with no other write in between. If that is undefined, the value stays. */
     async transact(path: string, change: (old: unknown) => unknown) {
       const place = parsePath(path)
       let result = { committed: false, value: null as unknown }
@@ -106,7 +106,7 @@ export const openLiveDatabase = async ({
         if (closing || path !== '/.ws') socket.destroy()
         else
           sockets.handleUpgrade(request, socket, head, client => {
-            // A client that comes back may be faster than the news of its loss: its last words come before its first.
+            // A client may reconnect before its loss is noticed: its old connection's farewells then have to come first.
             const before = connections.get(new URLSearchParams(search).get('ls') ?? '')
             const connection = connect(
               client,
@@ -123,7 +123,7 @@ export const openLiveDatabase = async ({
       })
     },
 
-    /** Answers /path.json, and gives null for other addresses. */
+    /** Answers /path.json, and resolves to null for other addresses. */
     rest: async (request: Request) =>
       request.headers.has('sec-websocket-key') ? cutOff() : answerRest(request, parts),
 
@@ -133,7 +133,7 @@ export const openLiveDatabase = async ({
       await Promise.all(theirs.map(connection => connection.end()))
     },
 
-    /** Ends every connection; whatever they left to be written is stored. */
+    /** Ends every connection, and carries out the farewells of the clients. */
     async close() {
       closing = true
       await Promise.all([...connections.values()].map(connection => connection.end()))
@@ -143,5 +143,5 @@ export const openLiveDatabase = async ({
 }
 
 export type LiveDatabase = Awaited<ReturnType<typeof openLiveDatabase>>
-/** What the service itself does there, be it this one or a hosted project's. */
+/** The service's own access to the live database, be it this one or a hosted project's. */
 export type LiveData = Pick<LiveDatabase, 'get' | 'names' | 'update' | 'transact'>

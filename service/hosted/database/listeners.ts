@@ -3,7 +3,7 @@ import type { Stored } from './records'
 import type { Change, Lane, Say } from './turns'
 import { type Path, type Value, valueIn } from './value'
 
-/** One client's wish to hear of every change at a path, or only of some of its children. */
+/** One client's subscription to every change at a path, or only to some of its children. */
 export interface Listener {
   path: Path
   query?: Query
@@ -11,35 +11,35 @@ export interface Listener {
   tag?: number
   /** With a query: the children that the client knows of. */
   window: Window
-  /** Changes that, and has it counted. */
+  /** Sets `window`, and counts its memory. */
   know(window: Window): void
-  /** What it takes in memory besides. */
+  /** What the listener takes in memory besides `window`. */
   size: number
-  /** Whose it is. */
+  /** The account that it belongs to, or the network of a client that isn't signed in. */
   account: string
-  /** It is told there, before its client's next request is served. */
+  /** The lane of its client, where news is sent before the client's next request is served. */
   lane: Lane
   send(message: string): void
-  /** What the rules looked at when they allowed it. A change there means asking them again. */
+  /** The paths that the access rules read when they allowed it. After a change there, they are checked again. */
   allowedBy: Path[]
   askAgain(): Promise<void>
-  /** What it should hear can't be found out, so that its client has to start over. */
+  /** Called if its news can't be determined: the client then has to reconnect. */
   fail(error: unknown): void
 }
 
-/** All who listen to the same. What they hear is worked out once, when the first of them is told. */
+/** All listeners with the same path and query. Their news is determined once, when the first of them is told. */
 interface View {
   path: Path
   query?: Query
   listeners: Set<Listener>
-  /** With a query: what they know once they were told of its latest move. */
+  /** With a query: the children that the listeners know once they were told of the latest move. */
   window: Window
   move: Move
 }
 
-/** What changes mean for a query. */
+/** Changes that the listeners of a query are told of together. */
 interface Move {
-  /** The children that changed until it was worked out; '' stands for all. */
+  /** The keys of the changed children, complete once `told` is set; '' stands for all. */
   changed: Set<string>
   /** Null: nothing to tell. */
   told?: Promise<{ window: Window; action: 'd' | 'm'; data: string } | null>
@@ -52,7 +52,7 @@ interface Place<Kept> {
 
 const newPlace = <Kept>(): Place<Kept> => ({ children: new Map(), kept: new Set() })
 
-/** What stands before and after the data in a message: `d` replaces all at the path, `m` only the parts it names. */
+/** What comes before and after the data in a message: `d` replaces all at the path, `m` only the parts it names. */
 export const around = (action: 'd' | 'm', path: Path, tag?: number): [string, string] => [
   `{"t":"d","d":{"a":"${action}","b":{"p":${JSON.stringify(path.join('/'))},"d":`,
   `${tag === undefined ? '' : `,"t":${tag}`}}}}`,
@@ -82,7 +82,7 @@ const take = <Kept>(root: Place<Kept>, path: Path, one: Kept) => {
     places[i - 1]!.children.delete(path[i - 1]!)
 }
 
-/** Those above a path, at it and below it. */
+/** Everything that is kept above a path, at it and below it. */
 function* touching<Kept>(root: Place<Kept>, path: Path): Iterable<Kept> {
   let place: Place<Kept> | undefined = root
   for (const key of path) {
@@ -101,10 +101,10 @@ const nameOf = ({ path, query }: Pick<Listener, 'path' | 'query'>) => JSON.strin
 
 export const keepListeners = (records: Stored) => {
   const root = newPlace<View>()
-  /** Those whose permission hangs on data, at the places of that. */
+  /** Listeners by the paths in their `allowedBy`. */
   const conditional = newPlace<Listener>()
   const views = new Map<string, View>()
-  /** How many each account has. */
+  /** The number of listeners of each account. */
   const counts = new Map<string, number>()
 
   const add = (listener: Listener) => {
@@ -134,7 +134,7 @@ export const keepListeners = (records: Stored) => {
 
   type Heard = { path: Path; parts: Map<string, Value | null> }
 
-  /** What each place with listeners hears of a write: its own new value under '', or parts of it by their path. */
+  /** What a write changes at each place with listeners: the place's new value under '', or parts of it by their path. */
   const heardOf = (write: Change[]) => {
     const heard = new Map<Place<View>, Heard>()
     const note = (place: Place<View>, path: Path, part: Path, value: Value | null) => {
@@ -176,7 +176,7 @@ export const keepListeners = (records: Stored) => {
     }
   }
 
-  /** Leaves to each listener's lane what it has to hear of these writes. */
+  /** Puts the news of these writes into the lane of each listener that it concerns. */
   const tell = (writes: Change[][], say: Say) => {
     const doubtful = new Set(writes.flat().flatMap(({ path }) => [...touching(conditional, path)]))
     for (const listener of doubtful) say(listener.lane, listener.askAgain)
@@ -186,7 +186,7 @@ export const keepListeners = (records: Stored) => {
         let message: string | undefined
         for (const view of place.kept) {
           if (view.query) {
-            // What nobody was told of yet takes this in.
+            // A move that no listener was told of yet takes in this change too.
             const isNew = !!view.move.told
             if (isNew) view.move = { changed: new Set() }
             const { move } = view
@@ -195,7 +195,7 @@ export const keepListeners = (records: Stored) => {
           } else
             for (const listener of view.listeners)
               say(listener.lane, () => {
-                // Its client may have gone meanwhile, or may not hear it any more.
+                // The client may have left meanwhile, or lost its permission.
                 if (view.listeners.has(listener)) listener.send((message ??= describe(path, parts)))
               })
         }
@@ -207,7 +207,7 @@ export const keepListeners = (records: Stored) => {
     remove,
     tell,
     countOf: (account: string) => counts.get(account) ?? 0,
-    /** Brings those who listen to the same up to date, before one more does: they all go on from there. */
+    /** Brings the view of a query up to date before another listener joins, since all of them continue from the same window. */
     async settle(asked: Pick<Listener, 'path' | 'query'>) {
       const view = views.get(nameOf(asked))
       if (view?.query) await (view.move.told ??= moveOn(view, view.move))

@@ -2,32 +2,32 @@ import type { Records } from './records'
 import type { Draft } from './tree'
 import { DatabaseRefusal, isMap, valueIn } from './value'
 
-/** So much may somebody say in the rooms of others at once: what their program brings after a lost connection. */
+/** Messages that somebody may send to the rooms of others at once, as a page does after a lost connection. */
 const AT_ONCE = 100
-/** After so many milliseconds they may say one thing more. */
+/** Milliseconds after which one more message is allowed. */
 const EACH = 1000
 
-/** People who type are seen to do so two or three times a second. */
+/** How many messages a small update counts as. The text that somebody types is sent two or three times a second. */
 const LITTLE = 0.2
 
-/** A plan counts for one message for each so many characters: the longest has no more. */
+/** Characters of a plan that count as one message, since no message can be longer. */
 const MESSAGE = 20_000
-/** Suggestions to a coding agent stand in one record, which each has written anew: it counts for one for each so many characters. */
+/** Characters of all suggestions to a coding agent that count as one message: each new one rewrites the record with all. */
 const WRITTEN_ANEW = 100_000
 
 /**
- * For how many messages each record counts that others see in a room, by what a write makes of it. What has no row here is
- * written again and again, such as the words in a prompt box, and counts a little each time.
+ * How many messages a write to a room counts as, by the part of the room. Parts without a row here are written again and again,
+ * such as the text in a prompt box, and count as `LITTLE` each time.
  */
 const COUNTS: Record<string, (place: string, draft: Draft, before: Records) => Promise<number>> = {
   messages: async () => 1,
   chat: async () => 1,
-  // Everybody writes in a plan, word by word.
+  // Everybody can edit a plan, word by word.
   async estruturas(place, { textOf }, before) {
     const had = (await before.sizes([place])).get(place)
     return Math.max(had ? LITTLE : 1, (textOf(place).length - (had ?? 0)) / MESSAGE)
   },
-  // Whoever goes may always say so.
+  // People can always leave.
   async participants(place, { changes }, before) {
     const [old] = await before.read([place])
     return valueIn(old!, ['online']) && !valueIn(changes.get(place)!, ['online']) ? 0 : LITTLE
@@ -39,9 +39,9 @@ const COUNTS: Record<string, (place: string, draft: Draft, before: Records) => P
   },
 }
 
-/** Everything that is said in a room stands in the thread of everybody there, so it comes no faster than people speak. */
+/** Limits how fast somebody can write in the rooms of others, since all of it ends up in the threads of everybody there. */
 export const keepPace = (now: () => number) => {
-  /** When an account may say everything at once again. */
+  /** For each account, when it may send `AT_ONCE` messages at once again. */
   const rested = new Map<string, number>()
 
   return {
@@ -50,7 +50,7 @@ export const keepPace = (now: () => number) => {
       for (const [place, value] of draft.changes) {
         const [, room, kind] = /^(rooms\/[^/]+)\/(code\/[^/]+|[^/]+)/.exec(place) ?? []
         if (!room || value === null) continue
-        // Whoever opened it or leads it brings a whole conversation.
+        // The founder and the host have no limit, since they bring a whole conversation into the room.
         const [founder, host] = await before.read([room.replace('rooms', 'founders'), `${room}/meta/host`])
         if (founder !== uid && host !== `u_${uid}`) said += (await COUNTS[kind!]?.(place, draft, before)) ?? LITTLE
       }

@@ -23,7 +23,7 @@ export interface Query {
   limit?: { count: number; from: 'start' | 'end' }
 }
 
-/** Where a child stands in the order. */
+/** A child's position in the order. */
 interface Rank {
   value: Value | null
   key: string
@@ -104,7 +104,7 @@ export const select = async (records: Stored, path: Path, query: Query): Promise
   return children
 }
 
-/** What a listener with a query was told of last, in order. */
+/** The children that a listener with a query knows of, in order. */
 export type Window = Rank[]
 
 export const windowOn = (ranks: Rank[]): Window => ranks.map(({ key, value }) => ({ key, value }))
@@ -141,7 +141,7 @@ export const moveWindow = async (
   let next: (Rank | Child)[] = limited(query, [...stay, ...touched])
 
   // A full window hides what lies beyond it. Once it has room, or a child in it moved past its old edge, only the
-  // tree can tell who comes next.
+  // tree can tell which child comes next.
   const { limit } = query
   if (limit && window.length === limit.count) {
     const edge = limit.from === 'start' ? window.at(-1)! : window[0]!

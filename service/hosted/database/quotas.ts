@@ -5,40 +5,40 @@ import { OVERHEAD, type Records } from './records'
 import { DatabaseRefusal } from './value'
 
 /**
- * By how much what each account, each room and each sender of error reports holds grows, or shrinks: by account id, and as
- * "rooms/<code>" and "reports/<account id>". The number of its records grows as "records/" and the same.
+ * By how many characters the stored data of an account, a room or a sender of error reports grows or shrinks, by account id,
+ * "rooms/<code>" or "reports/<account id>". The same names after "records/" hold the change in the number of records.
  */
 export type Growth = Map<string, number>
 
 /** Enough for 10,000 threads of 200 kB each. */
 export const QUOTA = 2 * 1024 ** 3
-/** No guest of a room can use up the account of whoever began it. */
+/** A room counts towards its founder's account, too: its guests can only use up a part of that. */
 export const ROOM_QUOTA = QUOTA / 10
-/** Dozens of reports with pictures. Whoever settles them makes room by deleting them. */
+/** Enough for dozens of reports with pictures. Deleting them makes room again. */
 export const REPORTS_QUOTA = 20 * 1024 ** 2
 
-/** Far more than 10,000 threads bring along. A list of them is read as a whole, however little each one holds. */
+/** Far more than 10,000 threads need. Limited because lists of records are read as a whole, however small each one is. */
 const MOST_RECORDS = 100_000
 
-/** Where it stands who began the first room with a code: the code stays theirs, and so does what any room with it holds. */
+/** The path of a room's founder, who first used its code. The code stays theirs, and every room with it counts towards them. */
 const founderOf = (room: string) => `founders/${room}`
 
-/** The account that stands at a place, or stood there until now. */
+/** The account whose id is at a place, or was there before the write. */
 const named = async (place: [string], before: Records, after: Records) =>
   ((await after.read(place))[0] ?? (await before.read(place))[0]) as string | null
 
-/** What a place counts towards. */
+/** The keys of `Growth` that a place counts towards. */
 const countsFor = async (place: string, before: Records, after: Records): Promise<string[]> => {
   const [report] = /^bugReports\/[^/]+/.exec(place) ?? []
   if (report) {
     const sender = await named([`${report}/uid`], before, after)
     return sender ? [`reports/${sender}`] : []
   }
-  const [room, top, name] = /^(users|rooms|founders)\/([^/]+)/.exec(place) ?? []
-  if (!room) return []
+  const [part, top, name] = /^(users|rooms|founders)\/([^/]+)/.exec(place) ?? []
+  if (!part) return []
   if (top === 'users') return [name!]
   const founder = await named([founderOf(name!)], before, after)
-  return !founder ? [] : top === 'founders' ? [founder] : [founder, room]
+  return !founder ? [] : top === 'founders' ? [founder] : [founder, part]
 }
 
 export const growthOf = async (before: Records, after: Records, places: string[]): Promise<Growth> => {
@@ -56,7 +56,7 @@ export const growthOf = async (before: Records, after: Records, places: string[]
   return growth
 }
 
-/** What is stored with the changes themselves, so that the figures are always right. */
+/** Statements for the same transaction as the changes themselves, so that the numbers are always right. */
 export const noteGrowth = (growth: Growth): InStatement[] =>
   [...growth].map(([uid, by]) => ({
     sql: 'insert into live_accounts (uid, size) values (?, ?) on conflict (uid) do update set size = size + excluded.size',
@@ -67,7 +67,7 @@ export const full = () => new DatabaseRefusal('quota_exceeded', 'This account is
 
 export type Quotas = Awaited<ReturnType<typeof keepQuotas>>
 
-/** What each account holds, as one running figure, and how much it may hold. */
+/** Keeps a running total of what each account holds, and checks how much it may hold. */
 export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number) => {
   const { rows } = await store.execute(`select 1 from sqlite_master where name = 'live_accounts'`)
   if (!rows.length)
@@ -81,7 +81,7 @@ export const keepQuotas = async (store: Store, quotaOf: (uid: string) => number)
       'write',
     )
 
-  /** Refuses what would make an account too large. `waiting` is what others in the same turn have added to it. */
+  /** Throws if an account would become too large. `waiting` is what earlier writes of the same transaction have added. */
   const check = async (growth: Growth, waiting: Growth) => {
     for (const [uid, by] of growth) {
       if (by <= 0) continue

@@ -34,7 +34,7 @@ export interface Found {
 const PIECE = 256 * 1024
 /** How much text of the records that were used last stays in memory. */
 const MOST_RECENT = 32 * 1024 * 1024
-/** Characters of all orders that are known by heart. */
+/** Characters that all cached sort orders may take up. */
 const MOST_ORDERED = 64 * 1024 * 1024
 const ROWS_PER_STATEMENT = 50
 /** Rows of a list that are read at once: nobody else is served meanwhile. */
@@ -63,14 +63,14 @@ export const openRecords = async (store: Store) => {
   )
 
   const rows = async <T>(sql: string, args: string[]) => {
-    // A local store answers without giving way to anybody, and a long list asks it many times.
+    // A local store answers without yielding to the event loop, and a long list takes many queries.
     if (isLong()) await rest()
     return (await store.execute(sql, args)).rows as unknown as T[]
   }
 
   /**
-   * What was used last, and what was used before that, which is forgotten as a whole: a map that places are taken out of
-   * one by one grows slow. Null where there is no record. Every write comes by here, so that this is never out of date.
+   * The cache: records that were used lately, and older ones, which are dropped all together, since a map gets slow when entries
+   * are deleted one by one. A null value means that there is no record. Every write updates it, so it is never out of date.
    */
   let recent = new Map<string, { value: Value | null; size: number }>()
   let older: typeof recent = new Map()
@@ -84,7 +84,7 @@ export const openRecords = async (store: Store) => {
     recentSize = 0
   }
 
-  /** A column of the records at these places that exist. As bytes, long ones come four times as fast. */
+  /** One column of the records at these places, where they exist. Long values are read four times as fast as a blob. */
   const column = async <T>(name: 'value' | 'size' | 'cast(value as blob)', places: string[]) => {
     const marks = places.map(() => '?').join()
     const found = await rows<{ path: string; it: T }>(
@@ -107,7 +107,7 @@ export const openRecords = async (store: Store) => {
 
   const committed: Records = {
     async read(places) {
-      // Taken before anything else is remembered, which may push them out.
+      // Taken out first, since `remember` may drop them from the cache.
       const known = places.map(place => recent.get(place) ?? older.get(place))
       const unknown = places.filter((_, i) => !known[i])
       const found = unknown.length ? await column<string>('value', unknown) : new Map<string, string>()
@@ -134,10 +134,10 @@ export const openRecords = async (store: Store) => {
     },
   }
 
-  /** The orders that were asked for last, the newest at the end. Every write comes by here too. */
+  /** The sort orders that were used lately, the latest at the end. Every write updates them. */
   const orders = new Map<string, { place: string; by: Path; values: Map<string, Value | null>; size: number }>()
 
-  /** About what a child takes in an order. */
+  /** About how many characters a child takes up in a sort order. */
   const weigh = (value: Value | null) => 100 + (typeof value === 'string' ? value.length : 0)
 
   const forgetOrders = () => {
@@ -150,13 +150,13 @@ export const openRecords = async (store: Store) => {
     }
   }
 
-  /** Only its place among others counts, and all maps stand at the same. */
+  /** The value by which a record is sorted. All maps are equal, so an empty one is enough. */
   const rankIn = (record: Value, by: Path) => {
     const value = valueIn(record, by)
     return isMap(value) ? {} : value
   }
 
-  /** What each child of a place is ordered by: null when they are no records of their own. */
+  /** The value by which each child of a path is sorted; null if the children aren't records of their own. */
   const order = async (path: Path, by: Path) => {
     if (path.length !== RECORD_DEPTH - 1 || by.some(key => key.includes('"'))) return null
     const place = path.join('/')
@@ -190,7 +190,7 @@ export const openRecords = async (store: Store) => {
     return known.values
   }
 
-  /** What a place and all below it take up. Of what is more than `most`, not all is looked at. */
+  /** The size of a path with everything below it. Beyond `most`, it may not count all of it. */
   const sizeBelow = async (path: Path, most: number) => {
     const place = path.slice(0, RECORD_DEPTH).join('/')
     const [sum] = await rows<{ size: number }>(
@@ -269,7 +269,7 @@ export const openRecords = async (store: Store) => {
   return { ...committed, order, sizeBelow, find, commit, rows }
 }
 
-/** What is stored, which also knows by heart in which order the children of a place stand. */
+/** The stored tree, with its cache of records and sort orders. */
 export type Stored = Awaited<ReturnType<typeof openRecords>>
 
 const inGroups = <T>(list: T[]): T[][] =>
@@ -313,7 +313,7 @@ const foundIn = (
         while (open && shared < maps.length && maps[shared] === open[shared]) shared++
         let before = open ? `${'}'.repeat(open.length - shared)},` : '{'
         for (const map of maps.slice(shared)) before += `${JSON.stringify(map)}:{`
-        // A record that was deleted since is sent as null, which is nothing.
+        // A record that was deleted meanwhile is sent as null, which clients read as absent.
         const json = found.get(path)
         piece.push(Buffer.from(`${before}${JSON.stringify(key)}:`), json ? Buffer.from(json) : Buffer.from('null'))
         open = maps

@@ -18,10 +18,10 @@ export type Wanted = [path: Path, data: unknown]
 const denied = () => new DatabaseRefusal('permission_denied', 'Permission denied')
 const stale = () => new DatabaseRefusal('datastale', 'The data has changed since')
 
-/** Characters that do for all that strangers have to say, and for one frame of the vendor's clients. */
+/** Longest message of a stranger, in characters: enough for a profile, and for one frame of the vendor's clients. */
 const FEW = 16 * 1024
 
-/** Each part of a merge and each record of a write is asked about in the rules. */
+/** Most parts of a merge, and most records of a write, since the access rules are checked for each. */
 const MOST_PLACES = 1000
 
 /** The paths of a merge, whose keys may be paths themselves. */
@@ -44,10 +44,10 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
   /** The longest message that somebody may send. */
   const longest = (auth: Auth) => Math.min(LARGEST, Math.max(FEW, auth ? quotas.of(auth.uid) : 0))
 
-  /** Whether somebody may say more than strangers do. */
+  /** Whether somebody may send more than a stranger: members and the guests of rooms. */
   const isLetIn = (auth: Auth) => longest(auth) > FEW
 
-  /** What the rules looked at to allow it; throws when they don't. */
+  /** Returns the paths that the access rules looked at to allow a read. Throws if they refuse it. */
   const allowRead = async (auth: Auth, path: Path, records: Records): Promise<Path[]> => {
     const seen: Path[] = []
     const look: Look = (_, place) => {
@@ -58,15 +58,15 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
     return seen
   }
 
-  /** `expected` is the hash of the value that a transaction was worked out from. */
+  /** `expected` is the hash of the value that a transaction is based on. */
   const change =
     (who: Auth | typeof SERVICE, wanted: Wanted[], expected?: unknown): Write =>
     async (draft, before) => {
       const time = now()
-      // First of all: what follows may read and build a lot, for which strangers would have everybody wait.
+      // Checked first, since what follows may take long: strangers could hold up everybody with it.
       if (who !== SERVICE) for (const [path] of wanted) if (!(await rules.mightWrite(who, path, time))) throw denied()
       const isStale = expected !== undefined && (await hashAt(before, wanted[0]![0])) !== expected
-      // Only to those who may know the data: others could find it out by guessing.
+      // Only if they may read the data: others could find out its value by guessing.
       if (isStale && who !== SERVICE && (await allowRead(who, wanted[0]![0], before).catch(() => null))) throw stale()
 
       const changes: Change[] = []
@@ -82,7 +82,7 @@ export const underRules = (rules: Rules, quotas: Quotas, now: () => number) => {
         const kept = places.filter(place => draft.changes.get(place) !== null)
         if (kept.length > MOST_PLACES)
           throw new DatabaseRefusal('too_big', `A single write can change at most ${MOST_PLACES} records`)
-        // A record grows by small writes too, and each of them copies it.
+        // A record can also grow by many small writes, and each of them copies it.
         if (kept.some(place => isTooMuch(draft.textOf(place)))) throw tooMuch()
         const look: Look = (side, path) => shapeAt(side === 'old' ? before : draft, path)
         if (!(await rules.mayWrite(who, changes, time, look))) throw denied()

@@ -24,7 +24,7 @@ const needed = (data: unknown, what: string) => {
   return data
 }
 
-/** The wire's form of a query from the parameters of an address, or null when none asks for one. */
+/** Reads a query from the parameters of an address; null if they have none. */
 const queryOf = (params: URLSearchParams) => {
   const value = (name: string) => (params.has(name) ? needed(parsed(params.get(name)), name) : undefined)
   const order = value('orderBy')
@@ -97,7 +97,7 @@ export const answerRest = async (request: Request, parts: Parts): Promise<Respon
     return Response.json(request.method === 'POST' ? { name: key } : data)
   } catch (error) {
     const { status, message } = asDatabaseRefusal(error)
-    // What wasn't read of the request still comes in this connection.
+    // The rest of a body that wasn't read completely would still arrive over this connection.
     const headers = request.bodyUsed ? { Connection: 'close' } : undefined
     return Response.json({ error: message }, { status: STATUS[status], headers })
   }

@@ -18,7 +18,7 @@ const lookIn = (old: Value, next: Value | null) => async (side: 'old' | 'new', p
   return isMap(value) ? MAP : value
 }
 
-test('a stranger is refused before anything is read for him', async () => {
+test('a write that no rule can allow is refused before any data is read', async () => {
   const read = vi.fn()
   const store = { read, below: read, anyBelow: read } as unknown as Draft
   const { change } = underRules(parseRules(ownRules), { of: () => 0, check: read }, Date.now)
@@ -31,7 +31,7 @@ test('a stranger is refused before anything is read for him', async () => {
   expect(read).not.toHaveBeenCalled()
 })
 
-test('works rules out as the hosted database does', async () => {
+test('evaluates rules as the hosted database does', async () => {
   const cases: [rule: string, holds: boolean, auth?: Auth][] = [
     ['auth.uid === "ana" && auth.token.admin === true', true],
     ['auth.uid === "ana" || data.child("open").val() == true', true, null],
@@ -60,7 +60,7 @@ test('works rules out as the hosted database does', async () => {
   }
 })
 
-test('new data has to be valid wherever a rule says so, and deleting always is', async () => {
+test('new data has to pass all validation rules, and deleting needs to pass none', async () => {
   const rules = parseRules({
     rules: {
       messages: {

@@ -30,7 +30,7 @@ const parsePlace = (source: unknown, where: string, wildcards: string[]): Place 
         return wrong(`${key}: ${(error as Error).message}`)
       }
     } else if (key === '.indexOn') {
-      // Only a hint for the hosted database: here every order can be asked for.
+      // Only a hint for the hosted database: here, queries can sort by any value.
       if (![rule].flat().every(index => typeof index === 'string'))
         return wrong('.indexOn must be text or a list of it')
     } else if (key.startsWith('$')) {
@@ -67,7 +67,7 @@ export const parseRules = (file: unknown) => {
     return spots
   }
 
-  /** Rules are worked out in one go; what they ask of the tree is fetched in between, and they start again. */
+  /** Evaluates a rule. Rules are synchronous: when one needs data that isn't loaded yet, it starts again once it is. */
   const holds = async (rule: Expression, spot: Spot, auth: Auth, now: number, look: Look): Promise<boolean> => {
     const known = new Map<string, Shape>()
     for (;;) {

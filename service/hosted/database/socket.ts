@@ -6,7 +6,7 @@ import { LARGEST } from './value'
 
 type Piece = string | Buffer
 
-/** A message in so many pieces. Of what is read only while it is being sent, the size is what waits in memory till then. */
+/** A message in pieces. Some are only read from the store when they are sent: `size` is what waits in memory until then. */
 export interface LongMessage {
   size: number
   pieces: number
@@ -14,11 +14,11 @@ export interface LongMessage {
 }
 
 export const FRAME = 64 * 1024
-/** How much may wait for a client that doesn't read, and of a client that asks faster than it can be served. */
+/** Characters that may wait for a client that doesn't read, and from a client that sends faster than it can be served. */
 const MOST_WAITING = 64 * 1024 * 1024
 const MOST_ASKED = 16 * 1024 * 1024
 
-/** Both ways, a long message goes as a count of frames and then the frames. */
+/** In both directions, a long message is sent as the number of its frames, and then the frames. */
 const frames = (message: string): string[] => {
   if (message.length <= FRAME) return [message]
   const parts: string[] = []
@@ -40,39 +40,39 @@ async function* longFrames({ pieces, text }: LongMessage) {
 const sizeOf = (message: string | LongMessage) => (typeof message === 'string' ? message.length : message.size)
 
 export interface Talk {
-  /** How long the client's messages may be now. */
+  /** How long the client's messages may currently be. */
   longest(): number
-  /** A whole message; the promise says when it has been dealt with. */
+  /** Handles a whole message, and resolves when that is done. */
   heard(message: string): Promise<void>
-  /** A message that is longer: only its beginning is known. */
+  /** Handles a message longer than `longest()`, of which only the beginning was kept. */
   tooLong(beginning: string): void
   closed(): void
 }
 
-/** What comes before the content of a frame, at most. */
+/** Longest header of a WebSocket frame, in bytes. */
 const HEAD = 14
 
-/** Whole messages over one WebSocket, whose bytes come by `wire`, with a limit on everything that waits. */
+/** Sends and receives whole messages over one WebSocket, with a limit on everything that waits. `wire` is its TCP socket. */
 export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longest, heard, tooLong, closed }: Talk) => {
-  /** By their number: taking the first one out of a long list would move all others. */
+  /** Messages to be sent, by number. In an array, removing the first of many would move all others. */
   const waiting = new Map<number, string | LongMessage>()
-  let said = 0
+  let nextNumber = 0
   let waitingSize = 0
   let sending = false
   /** Whether the client has shown since the last ping that it is there. */
   let alive = true
 
-  /** What came of a frame that isn't whole yet: it waits where it isn't seen. */
-  let half = 0
-  // Before the socket itself reads them.
+  /** Bytes of a frame that hasn't arrived completely, and so still waits inside of `socket`. */
+  let incomplete = 0
+  // Prepended, to count the bytes before `socket` reads them.
   wire.prependListener('data', (bytes: Buffer) => {
-    half += bytes.length
+    incomplete += bytes.length
     share.hold(bytes.length)
   })
   const cameWhole = (frame: { length: number }) => {
     alive = true
-    const size = Math.min(half, frame.length + HEAD)
-    half -= size
+    const size = Math.min(incomplete, frame.length + HEAD)
+    incomplete -= size
     share.hold(-size)
   }
 
@@ -81,7 +81,7 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
     share.hold(size)
   }
 
-  /** What is said in one go also leaves in one: each time costs more than most messages do. */
+  /** Collects everything that is sent in the same tick into one write, since each write costs more than most messages do. */
   const together = () => {
     if (wire.writableCorked) return
     wire.cork()
@@ -110,7 +110,7 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
   const send = (message: string | LongMessage) => {
     if (socket.readyState !== socket.OPEN) return
     if (waitingSize > MOST_WAITING) return socket.terminate()
-    waiting.set(said++, message)
+    waiting.set(nextNumber++, message)
     wait(sizeOf(message))
     if (!sending)
       sendAll().catch(error => {
@@ -126,7 +126,7 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
   let kept = 0
   let isCut = false
   let asked = 0
-  /** Jobs that have to end before more is read. One may be a sign-in, after which the client may say more. */
+  /** Jobs that have to end before more is read. One may be a sign-in, after which longer messages are allowed. */
   let busy = 0
   const isTooLong = (size: number) => size > (busy ? LARGEST : longest())
 
@@ -156,7 +156,7 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
     readOn()
   }
 
-  /** Keeps a frame of the message that is coming. */
+  /** Keeps a frame of a message that isn't complete yet. */
   const keep = (frame: string) => {
     parts.push(frame)
     kept += frame.length
@@ -182,7 +182,7 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
     }
     expected--
     if (!isCut) keep(frame)
-    // What is left out is missing for good, even when more is allowed later.
+    // Once frames are dropped, the message stays incomplete, even if longer ones are allowed later.
     isCut ||= isTooLong(kept)
     if (isCut && parts.length > 1) {
       const [beginning] = parts
@@ -196,7 +196,7 @@ export const talkOver = (socket: WebSocket, wire: Duplex, share: Share, { longes
     else void take(message)
   })
 
-  // A client that vanished without a word is found out by its silence, and one that stopped in the middle by the rest.
+  // Drops a client that no longer answers, or that has stopped in the middle of a message.
   const pulse = setInterval(() => {
     if (!alive || (expected && !goesOn && !socket.isPaused)) return socket.terminate()
     alive = false

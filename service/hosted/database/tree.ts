@@ -4,24 +4,24 @@ import type { Growth } from './quotas'
 import { hashOfRecords, keysBelow, OVERHEAD, RECORD_DEPTH, type Records } from './records'
 import { type Copies, isMap, type Path, type Value, valueIn, withPart } from './value'
 
-/** Changes on their way to the store, seen through on top of what they are based on. */
+/** Changes that aren't stored yet. Read as `Records`, it shows the tree with these changes. */
 export interface Draft extends Records {
   changes: ReadonlyMap<string, Value | null>
   set(place: string, value: Value | null): void
-  /** A changed record as it will be stored; asked once all changes to it are made. */
+  /** The JSON of a changed record, as it will be stored. To be called once all changes to it are made. */
   textOf(place: string): string
   growth: Growth
-  /** Takes over what a draft on top of this one holds. */
+  /** Takes over the changes of a draft that is based on this one. */
   add(draft: Draft): void
   copies: Copies
-  /** Statements that have to be stored in the same moment. */
+  /** Further statements for the transaction that stores the changes. */
   also: InStatement[]
 }
 
 export const draftOn = (base: Records): Draft => {
   const changes = new Map<string, Value | null>()
   const texts = new Map<string, string>()
-  /** The changed places below each other one. A merge of thousands of parts asks for them at every part. */
+  /** For each place, the changed places below it. A merge of thousands of parts needs them for every part. */
   const places = new Map<string, Set<string>>([['', new Set()]])
   const changedBelow = (place: string) =>
     [...(places.get(place) ?? [])].map(path => [path, changes.get(path)!] as const)
@@ -133,7 +133,7 @@ export const hashAt = async (records: Records, path: Path): Promise<string> => {
   return below.size ? hashOfRecords(below, path.join('/')) : hashOf(await valueAt(records, path))
 }
 
-/** Enough of a value for a rule: a leaf, "nothing", or that there is a map. */
+/** What an access rule needs of a value: the leaf, null if there is nothing, or that it is a map. */
 export type Shape = Exclude<Value, object> | typeof MAP | null
 export const MAP = Symbol('a map')
 

@@ -5,7 +5,7 @@ import { newLane, takeTurns } from './turns'
 
 const records = { commit: async () => {} } as unknown as Parameters<typeof takeTurns>[0]
 
-test('a write is served while others read on and on', async () => {
+test('a write is served while others read without a pause', async () => {
   const turns = takeTurns(records, () => {})
   let reads = 200
   const readOn = async () => {
@@ -25,7 +25,7 @@ test('a write is served while others read on and on', async () => {
   await Promise.all(readers)
 })
 
-test('whoever listens to much waits for it alone', async () => {
+test('the news of an account with many listeners delays only that account', async () => {
   const ownerOf = (name: string) => newLane({ whose: () => ({ kind: 'accounts', name }) } as Share)
   const [writer, listener, other] = ['ana', 'ana', 'bia'].map(ownerOf)
   let told = 0

@@ -11,18 +11,18 @@ export interface Change {
   value: Value | null
 }
 
-/** The requests of one client that still wait, answered in their order. */
+/** The waiting requests of one client, which are answered in their order. */
 export interface Lane {
-  /** Whom it is for; the service itself has none. */
+  /** Tells whom the requests are for; absent for those of the service itself. */
   share?: Share
   waiting: Task[]
-  /** Something outside the database, such as the check of a token, has to end before its next request. */
+  /** Whether the next request has to wait for something outside the database, such as the check of a token. */
   held: boolean
-  /** What the client has to hear first, in its order. */
+  /** Functions that send the client its news, called in order before its next request is served. */
   news: Set<() => unknown>
 }
 
-/** Without a word of whose it is, it is for whom the service answers just then. */
+/** Without a `share`, the lane is for the caller of the request that is being answered. */
 export const newLane = (share = answering.getStore()): Lane => ({
   share,
   waiting: [],
@@ -30,10 +30,10 @@ export const newLane = (share = answering.getStore()): Lane => ({
   news: new Set(),
 })
 
-/** Has something said to a client, in its turn. */
+/** Adds `what` to the news of a lane. */
 export type Say = (lane: Lane, what: () => unknown) => void
 
-/** Puts its changes on `draft`, which sees those of the writes before it; `before` is without its own. */
+/** Puts its changes on `draft`. `before` has the changes of earlier writes in the same transaction, but not its own. */
 export type Write = (draft: Draft, before: Draft) => Promise<Change[]>
 
 type Task =
@@ -42,12 +42,12 @@ type Task =
 
 export type Turns = ReturnType<typeof takeTurns>
 
-/** Whoever it is for rests while others go on, and nobody else. */
+/** Runs work in the name of the lane's caller, so that `rest` only delays that caller. */
 const doFor = <T>({ share }: Lane, work: () => T): T => (share ? answering.run(share, work) : work())
 
-/** Milliseconds that all together are served before they are answered, and others get their turn. */
+/** Milliseconds for which writes, news or reads are served before the next of these has its turn. */
 const ROUND = 20
-/** Names that are remembered at most. */
+/** Most callers whose next turn is remembered. */
 const MOST_NAMES = 10_000
 
 export const asDatabaseRefusal = (error: unknown): DatabaseRefusal => {
@@ -56,7 +56,7 @@ export const asDatabaseRefusal = (error: unknown): DatabaseRefusal => {
   return new DatabaseRefusal('unavailable', 'The database could not do this now. Try again later.')
 }
 
-/** Whether somebody's turn goes on: it has one request at least. */
+/** Whether a turn may serve one more request. It always serves at least one. */
 type GoesOn = () => boolean
 
 const newTurn = (end: number): GoesOn => {
@@ -69,31 +69,30 @@ const newTurn = (end: number): GoesOn => {
 }
 
 /**
- * Everybody's requests, in turns: first the writes that stand at the front of the lanes, all stored in one transaction
- * before any is answered; then the reads. So reads only see what is stored, and a busy moment costs the disk no more
- * than a quiet one.
+ * Serves everybody's requests in turns: first the writes at the front of the lanes, all stored in one transaction before any
+ * is answered; then the reads. So reads only see what is stored, and a busy moment costs the disk no more than a quiet one.
  *
- * `tell` hears of the changes once they are stored, and leaves to each lane what its client has to hear of them. Whoever
- * listens to much is served no further until all of it was said, and nobody else waits for that. A writer's own news comes
- * before its answer: the vendor's clients take a value back when the answer to its write comes first.
+ * `tell` gets the changes once they are stored, and puts news of them into the lanes. A client with many listeners isn't
+ * served further until it has all its news, and nobody else waits for that. A writer gets its own news before its answer: the
+ * vendor's clients undo a value when the answer to its write comes first.
  */
 export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) => void) => {
   const ready = new Set<Lane>()
   let working: Promise<void> | null = null
 
-  /** Milliseconds for which anybody was served, and at how many of them each comes next: later by what their last turn took. */
+  /** `served`: ms of all turns so far. `due`: at which value of `served` each caller comes next, later after a long turn. */
   let served = 0
   const due = new Map<string, number>()
   const dueOf = ([name]: Turn) => due.get(name) ?? 0
 
   type Turn = [name: string, take: (end: number) => Promise<void>]
 
-  /** Lets them go on for a while, one after the other. Each has the same part of the time. */
-  const share = async (time: number, all: Turn[]) => {
+  /** Runs these turns one after the other, each for the same part of `time`. */
+  const runTurns = async (time: number, all: Turn[]) => {
     const end = performance.now() + time
     all.sort((a, b) => dueOf(a) - dueOf(b))
     for (const turn of all) {
-      // Whoever took long comes when the others had as much, or have no more to do: nobody's answer waits for theirs.
+      // A caller who took long has to wait until the others had as much time, or have nothing left to do.
       if (turn !== all[0] && dueOf(turn) > served + time) return
       const [name, take] = turn
       const begin = performance.now()
@@ -107,7 +106,7 @@ export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) 
     }
   }
 
-  /** Gives each account a turn, and one to all strangers together, in which each network has one. */
+  /** Gives each account a turn, and all strangers together one, which is divided between their networks. */
   const inTurns = async (serve: (lanes: Lane[], goesOn: GoesOn) => Promise<void>) => {
     const groups = { accounts: new Map<string, Lane[]>(), strangers: new Map<string, Lane[]>() }
     for (const lane of ready) {
@@ -119,11 +118,12 @@ export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) 
     const turnsOf = (lanes: Map<string, Lane[]>) =>
       [...lanes].map(([name, theirs]): Turn => [name, end => serve(theirs, newTurn(end))])
     const all = turnsOf(groups.accounts)
-    if (groups.strangers.size) all.push(['strangers', end => share(end - performance.now(), turnsOf(groups.strangers))])
-    await share(ROUND, all)
+    if (groups.strangers.size)
+      all.push(['strangers', end => runTurns(end - performance.now(), turnsOf(groups.strangers))])
+    await runTurns(ROUND, all)
   }
 
-  /** Whoever was served stands behind the others. */
+  /** Takes the next request from a lane, and puts the lane behind the others. */
   const next = (lane: Lane) => {
     ready.delete(lane)
     ready.add(lane)
@@ -174,7 +174,7 @@ export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) 
     })
 
   const serveReads = () =>
-    // Whoever comes meanwhile waits for the next turn: those who read on and on would keep all writes waiting.
+    // Requests that arrive meanwhile wait for the next turn: clients that read without a pause would hold up all writes.
     inTurns(async (lanes, goesOn) => {
       if (hasNews(lanes)) return
       for (const lane of lanes)
@@ -193,7 +193,7 @@ export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) 
 
   const work = async () => {
     while (ready.size) {
-      // The sockets get to bring what can share this turn: a local store answers without ever giving way to them.
+      // Lets sockets deliver more requests for this turn: a local store answers without ever yielding to the event loop.
       await rest()
       await serveWrites()
       await serveNews()
@@ -206,7 +206,7 @@ export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) 
   const wake = (lane: Lane) => {
     if (lane.held || !lane.waiting.length) return
     ready.add(lane)
-    // It is for everybody, whoever came first.
+    // Runs outside of the context of the request that starts it, since the work is for everybody.
     working ??= answering.exit(work)
   }
 
@@ -230,7 +230,7 @@ export const takeTurns = (records: Stored, tell: (writes: Change[][], say: Say) 
     read: <T>(lane: Lane, job: () => Promise<T>) => ask(lane, 'read', job),
     /** Keeps the lane's later requests waiting for a job outside the database; the others go on. */
     hold: <T>(lane: Lane, job: () => Promise<T>) => ask(lane, 'hold', job),
-    /** Everything that was asked has been answered. */
+    /** Resolves when every request has been answered. */
     async idle() {
       while (working) await working
     },

@@ -7,7 +7,7 @@ export type Value = string | number | boolean | { [key: string]: Value }
 /** The keys from the root down; the root itself is []. */
 export type Path = readonly string[]
 
-/** The protocol's words for why a request is turned down, with those of HTTP. */
+/** The protocol's error codes, with their HTTP status. */
 export const STATUS = {
   permission_denied: 401,
   invalid_token: 401,
@@ -33,7 +33,7 @@ const DEEPEST = 32
 const LONGEST_KEY = 768
 const LONGEST_PATH = 2 * DEEPEST * LONGEST_KEY
 const LARGEST_LEAF = 10 * 1024 * 1024
-/** Of a message, and of what is kept at four keys. Many small values cost far more work than one long text. */
+/** Longest message, and longest record, in characters. */
 export const LARGEST = 16 * 1024 * 1024
 
 const checkKey = (key: string) => {
@@ -41,7 +41,7 @@ const checkKey = (key: string) => {
     throw new DatabaseRefusal('invalid', `"${key.slice(0, 50)}" can't be a key: 1 to 768 bytes, none of . $ # [ ] /`)
 }
 
-/** Reads "/users/ana/lang". The protocol's `.priority` at its end is kept, since callers leave such writes out. */
+/** Parses a path such as "/users/ana/lang". A `.priority` at its end is kept, so that callers can skip writes to it. */
 export const parsePath = (text: unknown): Path => {
   if (typeof text !== 'string') throw new DatabaseRefusal('invalid', 'A path must be text')
   if (text.length > LONGEST_PATH) throw new DatabaseRefusal('invalid', `A path has at most ${LONGEST_PATH} characters`)
@@ -60,12 +60,12 @@ export const valueIn = (value: Value | null, path: Path): Value | null => {
   return found
 }
 
-/** The maps that a write made, each with the number of its keys. It may change them without another copy. */
+/** The maps that a write has already copied, and so may change, each with the number of its keys. */
 export type Copies = WeakMap<object, number>
 
 /**
- * The value with one part replaced. Below a leaf, data takes the leaf's place and deleting changes nothing. Whoever
- * replaces many parts gives the same `copies` with each, and every map is copied once.
+ * The value with one part replaced. Below a leaf, data takes the leaf's place and deleting changes nothing. To replace many
+ * parts, pass the same `copies` each time: every map is then copied only once.
  */
 export const withPart = (
   value: Value | null,
@@ -89,19 +89,19 @@ export const withPart = (
   return size ? copy : null
 }
 
-/** Whether a JSON text is more than anybody needs. It is asked before the text is read. */
+/** Whether a JSON text is too long or has too many values, without parsing it. */
 export const isTooMuch = (json: string): boolean => json.length > LARGEST || holdsMore(json)
 
 export const tooMuch = () =>
   new DatabaseRefusal('too_big', `A single write can have at most 16 MB and ${MOST_VALUES} values. Write it in parts.`)
 
-/** What is answered as a whole stands in memory as a whole. */
+/** Longest answer that isn't sent in parts, in characters: it has to fit into memory as a whole. */
 export const MOST_AT_ONCE = 64 * 1024 * 1024
 export const tooMuchAtOnce = () => new DatabaseRefusal('too_big', 'This is more than 64 MB. Read it in parts.')
 
 type Raw = Record<string, unknown>
 
-/** What stands now at a path, as far as a number that is to grow needs it. */
+/** Resolves to the current value at a path. Only numbers matter, which `increment` adds to. */
 type Old = (path: Path) => Promise<unknown>
 
 const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): Promise<Value> => {
@@ -115,8 +115,8 @@ const serverValue = async (wanted: unknown, path: Path, old: Old, now: number): 
 }
 
 /**
- * What a client sent for a path, as it is kept: server values worked out, lists as maps, empty parts gone. Priorities
- * are accepted and not kept.
+ * Turns what a client sent for a path into what is stored: with server values computed, lists as maps, and without empty parts.
+ * Priorities are accepted, but not stored.
  */
 export const received = async (input: unknown, path: Path, old: Old, now: number): Promise<Value | null> => {
   if (path.length > DEEPEST) throw new DatabaseRefusal('invalid', `Data can be at most ${DEEPEST} keys deep`)
@@ -128,7 +128,7 @@ export const received = async (input: unknown, path: Path, old: Old, now: number
     if (key === '.priority') continue
     if (isLong()) await rest()
     checkKey(key)
-    // Waiting for each of thousands of leaves would take longer than all else.
+    // An `await` for each of thousands of leaves would take longer than everything else.
     const isLeaf = typeof part !== 'object' && path.length < DEEPEST
     const value = isLeaf ? receivedLeaf(part) : await received(part, [...path, key], old, now)
     if (value !== null) parts.push([key, value])
@@ -159,7 +159,7 @@ export const asList = (value: unknown): unknown => {
   return list
 }
 
-/** The same for all maps in it. */
+/** Applies `asList` to a value and to all maps in it. */
 export const withLists = (value: unknown): unknown => {
   const whole = asList(value)
   if (Array.isArray(whole)) return whole.map(withLists)
@@ -173,7 +173,7 @@ const wholeNumber = (key: string) => {
   return number >= -(2 ** 31) && number < 2 ** 31 ? number : null
 }
 
-/** Before and after every real key; the names are the protocol's. */
+/** The protocol's names for a key that sorts before every real one, and one that sorts after them. */
 export const FIRST_KEY = '[MIN_NAME]'
 export const LAST_KEY = '[MAX_NAME]'
 

@@ -9,7 +9,7 @@ export interface Account {
   password: string
   name: string
   photo: string
-  /** Rises when e-mail or password change, and when all sessions are ended. What was issued in an earlier generation is dead. */
+  /** Rises when e-mail or password change, and when all sessions are ended. Tokens of an earlier generation are invalid. */
   generation: number
   createdAt: number
 }
@@ -43,17 +43,17 @@ export const openAccounts = async (store: Store) => {
 
     byEmail: (email: string) => one('select * from identity_accounts where email = ?', [email]),
 
-    /** Fails with a broken constraint when the e-mail is taken, as `change` does. */
+    /** Throws the database's constraint error if the e-mail is taken, as `change` does. */
     add: async (email: string, password: string, at: number) => {
       const uid = randomBytes(21).toString('base64url')
-      // Without an e-mail the id stands in its place, which nobody can sign in with.
+      // Without an e-mail, the column holds the id, with which nobody can sign in.
       return (await one(
         'insert into identity_accounts (uid, email, password, createdAt) values (?, ?, ?, ?) returning *',
         [uid, email || uid, password, at],
       ))!
     },
 
-    /** Fields that are left out stay. Undefined when the account was deleted or got other credentials meanwhile. */
+    /** Fields that are left out keep their value. Undefined if the account was deleted or got other credentials meanwhile. */
     change: (
       { uid, generation }: Account,
       { email, password, name, photo }: Partial<Pick<Account, 'email' | 'password' | 'name' | 'photo'>>,
@@ -82,7 +82,7 @@ export const openAccounts = async (store: Store) => {
         'write',
       ),
 
-    /** Those without credentials that nobody has used since then. */
+    /** Accounts without credentials that nobody has used since that time. */
     unused: async (since: number) => {
       const sql = `select uid from identity_accounts made where password = '' and createdAt < ?1
         and not exists (select 1 from identity_sessions where uid = made.uid and usedAt >= ?1) limit 1000`
@@ -113,7 +113,7 @@ export const openAccounts = async (store: Store) => {
       return refreshToken
     },
 
-    /** The account that a refresh token still speaks for. */
+    /** The account of a refresh token; undefined if the token is no longer valid. */
     resume: async (refreshToken: string, at: number) => {
       const token = fingerprint(refreshToken)
       const account = await one(

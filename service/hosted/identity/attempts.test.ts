@@ -23,7 +23,7 @@ test('many guessers together are held to few tries, while the owner gets in from
   expect(attempts.ofSignIn('ana@example.com', { address: '192.0.2.2' })).toBe(true)
 })
 
-test('whoever has a wide network of their own is stopped, and neither their neighbours nor known devices are', () => {
+test('guesses from all over a wide network stop that network, but neither its neighbours nor known devices', () => {
   const attempts = openAttempts(() => 0)
   const tries = Array.from({ length: 10_000 }, (_, i) =>
     attempts.ofSignIn(`user${i}@example.com`, { address: `2001:db8:7:${i.toString(16)}::1` }),
@@ -35,7 +35,7 @@ test('whoever has a wide network of their own is stopped, and neither their neig
   expect(allows('2001:db8:8:1::1')).toBe(true)
 })
 
-test('one stubborn guesser never uses up the account', () => {
+test('somebody who guesses from one address all day never uses up the tries of the account', () => {
   let time = 0
   const attempts = openAttempts(() => time)
   let guesses = 0
@@ -56,7 +56,7 @@ test('an address that tries many accounts is stopped; right passwords cost it no
   expect(sprayed.filter(Boolean)).toHaveLength(100)
 })
 
-test('a company signs up from one address, and strangers from theirs a few', () => {
+test('any number of invited people can sign up from one address, but only a few strangers', () => {
   const attempts = openAttempts(
     () => 0,
     uid => uid.startsWith('invited'),
@@ -83,7 +83,7 @@ test.each([
   expect(attempts.ofSignIn('ana@example.com', { address: other })).toBe(!same)
 })
 
-test('all devices of one account wait as one', () => {
+test('all devices of one account count as one in the queue', () => {
   const attempts = openAttempts(Date.now)
   const [phone, desk] = ['phone', 'desk'].map(device =>
     attempts.waitingAs('ana@example.com', { address: '1.1.1.1', device }),

@@ -2,12 +2,10 @@ import { type Network, networksOf } from '../../caller'
 import type { Asker } from './queue'
 
 /**
- * How many tries somebody has in a row, and after how many milliseconds one of them comes back. A wide network has as many
- * more as it may.
+ * How many tries there are in a row, and after how many milliseconds one is restored. A wide network has `size` times as many.
  *
- * A guesser at one address runs into `guesser` long before `account` is used up, so he locks only himself out. Many
- * addresses together can use up `account`; the places where its owner signed in before don't count towards it and are
- * not held up by it.
+ * Somebody who guesses from one address reaches `guesser` long before `account`, and so only locks themselves out. Many
+ * addresses together can use up `account`, but this doesn't affect the places where its owner signed in before.
  */
 const limits = {
   guesser: { tries: 10, each: 60_000 },
@@ -20,9 +18,9 @@ const limits = {
  * Records kept at most; the longest untouched go first. They are in memory, since no other copy of the service runs beside
  * the embedded identity.
  */
-const room = 100_000
+const mostRecords = 100_000
 
-/** Where somebody asks from. */
+/** Where a request comes from. */
 export interface Place {
   address: string
   /** The mark of a device where the same account was signed in before. */
@@ -34,17 +32,17 @@ type Key = [limit: keyof typeof limits, of: Network]
 const one = (name: string): Network => ({ name, size: 1 })
 
 export const openAttempts = (now: () => number, isMember: (uid: string) => boolean = () => false) => {
-  /** For each key, when all its tries will be back. */
+  /** For each key, when all of its tries will be restored. */
   const restored = new Map<string, number>()
-  /** Pairs of an address and an account that signed in there, by its e-mail and its id. */
+  /** Places where an account has signed in: the account's id by the result of `pairOf`. */
   const trusted = new Map<string, string>()
-  /** The accounts that each network made, until they are let in: those by invitation don't count. */
+  /** Accounts without an accepted invitation, by the network that created them. Only these use up its tries. */
   const newcomers = new Map<string, string[]>()
 
   const keep = <T>(map: Map<string, T>, key: string, value: T) => {
     map.delete(key)
     map.set(key, value)
-    if (map.size > room) map.delete(map.keys().next().value!)
+    if (map.size > mostRecords) map.delete(map.keys().next().value!)
   }
 
   /** Uses up one try of every key, or of none when one of them has none left. */
@@ -54,7 +52,7 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
       const { tries, each } = limits[limit]
       const latest = at + tries * each
       const kept = restored.get(`${limit} ${name}`) ?? 0
-      // Only a clock that was put back makes it later than the latest; the count starts anew.
+      // A time after `latest` means that the clock was set back: the count then starts anew.
       const time = (kept > latest ? at : Math.max(at, kept)) + each / size
       return { key: `${limit} ${name}`, time, allowed: time <= latest }
     })
@@ -74,10 +72,10 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
   const pairOf = (email: string, { address, device }: Place) => `${email} ${device ?? networksOf(address)[0]!.name}`
 
   return {
-    /** Before work that anybody may ask for. False: too many, refuse it. */
+    /** To be called before work that anybody can request. Returns false if there were too many tries. */
     ofAddress: (address: string) => use(ofNetworks('address', address)),
 
-    /** Before a new account. */
+    /** To be called before an account is created. Returns false if there were too many tries. */
     ofSignUp(address: string) {
       for (const network of networksOf(address)) {
         const made = newcomers.get(network.name) ?? []
@@ -91,18 +89,18 @@ export const openAttempts = (now: () => number, isMember: (uid: string) => boole
       for (const { name } of networksOf(address)) newcomers.get(name)?.push(uid)
     },
 
-    /** By whom somebody waits for their turn. Where an account's owner signed in before, nobody else's guesses at it hold them up. */
+    /** What the queue knows a caller by. Where an account's owner signed in before, the guesses of others don't delay them. */
     waitingAs(email: string, place: Place): Asker {
       const networks = networksOf(place.address)
-      // One account may have any number of devices.
+      // All devices of an account count as one, since it may have any number of them.
       if (place.device) return { isKnown: true, names: [one(email)] }
       const uid = trusted.get(pairOf(email, place))
       return { isKnown: !!uid && isMember(uid), names: uid ? networks : [...networks, one(email)] }
     },
 
     /**
-     * Right before a password is looked at. False: too many, refuse it unseen. Of many colleagues who come at once from one
-     * address, each so gets the try back before it is missing to the others.
+     * To be called right before a password is checked. Returns false if there were too many tries: it must not be checked then.
+     * Any earlier, colleagues who sign in at once from one address would run out of tries before theirs are given back.
      */
     ofSignIn(email: string, place: Place) {
       const pair = pairOf(email, place)

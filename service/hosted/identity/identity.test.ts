@@ -185,7 +185,7 @@ test('a guesser is stopped for a while, the owner elsewhere is not', async () =>
   expect(await signIn('segredo', '203.0.113.9', mark), 'from a device where it was signed in').toBe('in')
   expect(await signIn('segredo', '203.0.113.9', `${mark}x`)).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
   expect(await signIn('segredo', '198.51.100.7')).toBe('in')
-  // Nor by a crowd that guesses at this very account.
+  // Nor is the owner stopped by many people who guess at this very account.
   const crowd = Array.from({ length: 1200 }, (_, i) => signIn(`guess ${i}`, `192.0.2.${i % 40}`))
   expect(await signIn('segredo', '198.51.100.7')).toBe('in')
   await Promise.all(crowd)

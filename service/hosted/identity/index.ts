@@ -16,12 +16,11 @@ import { type IdentityOf, lifetime, openTokens } from './tokens'
 
 export { hostedVerifier, type IdentityOf } from './tokens'
 
-/** Who makes a call. */
 interface Caller {
   address: string
-  /** Where they are, for an account with this e-mail. */
+  /** The caller's address, and their device if the account with this e-mail was signed in there before. */
   placeOf(email: string): Promise<Place>
-  /** They have shown this account: from now on their device is known by it. */
+  /** Remembers the caller's device as one where this account was signed in. */
   isIn(account: Account): Promise<void>
 }
 
@@ -61,13 +60,13 @@ const checkNewPassword = (password: string) => {
   if (password.length < 6) throw refusal('WEAK_PASSWORD : Password should be at least 6 characters')
 }
 
-/** Two people may ask for the same address at once: the database decides. */
+/** Turns the database's constraint error into a refusal. Only the database can decide when two people want one address. */
 const emailTaken = (error: unknown): never => {
   if (error instanceof LibsqlError && error.code.startsWith('SQLITE_CONSTRAINT')) throw refusal('EMAIL_EXISTS')
   throw error
 }
 
-/** The hosted identity service's stand-in: it answers the calls of the vendor's client for accounts with a password, or with none yet. */
+/** Stands in for the hosted identity service. Answers the calls of its client for accounts with a password, or with none yet. */
 export const openIdentity = async ({
   store,
   secretFolder,
@@ -79,7 +78,7 @@ export const openIdentity = async ({
   store: Store
   secretFolder: string
   projectId: string
-  /** Whether an account's invitation was accepted. Until then, whoever comes next may have its e-mail. */
+  /** Whether an account's invitation was accepted. Until then, somebody else can still sign up with its e-mail. */
   isMember?: (uid: string) => boolean
   /** Whether an account may not sign in. */
   isDisabled?: (uid: string) => boolean
@@ -102,7 +101,7 @@ export const openIdentity = async ({
     expiresIn: String(lifetime),
   })
 
-  /** The token's account and claims, or the client's word for what is wrong with it. */
+  /** The token's account and claims, or the client's error code if the token isn't valid. */
   const holderOf = async (idToken: string) => {
     const claims = await tokens.read(idToken)
     if (!claims) return 'INVALID_ID_TOKEN'
@@ -125,11 +124,11 @@ export const openIdentity = async ({
     if (!isAllowed) throw tooMany()
   }
 
-  /** Work on a password waits for its turn. Only then are tries counted: until then it isn't known who was right before. */
+  /** Queues work on a password. `work` counts its try itself, after right passwords before it gave theirs back. */
   const inTurn = <T>(email: string, place: Place, work: () => Promise<T>) =>
     queue(attempts.waitingAs(email, place), tooMany(), work)
 
-  /** Anybody can sign up with an address that isn't theirs. Without an invitation they don't keep it from its owner. */
+  /** Removes an account without an accepted invitation that has this e-mail, since its address may belong to somebody else. */
   const freeEmail = async (email: string, uid?: string) => {
     const holder = await accounts.byEmail(email)
     if (holder && holder.uid !== uid && !isMember(holder.uid)) await accounts.remove(holder.uid)
@@ -153,7 +152,7 @@ export const openIdentity = async ({
       call(signUp, async ({ idToken, email: typed, password = '' }, { address, placeOf }) => {
         const holder = idToken === undefined ? null : (await requireHolder(idToken)).account
         if (holder?.email) throw refusal('OPERATION_NOT_ALLOWED')
-        // Somebody without credentials, who may add them to the same account later.
+        // An anonymous account, to which e-mail and password can be added later.
         if (!holder && typed === undefined && !password) {
           allow(attempts.ofSignUp(address))
           return startSession(await accounts.add('', '', now()), seconds())
@@ -218,7 +217,7 @@ export const openIdentity = async ({
       call(changes, async ({ idToken, email, password, displayName, photoUrl }, { address, placeOf }) => {
         const { account, claims } = await requireHolder(idToken)
         const newCredentials = email !== undefined || password !== undefined
-        // Codes sent by e-mail and the unlinking of providers come here too.
+        // The client also calls this for codes sent by e-mail and to unlink providers, which don't exist here.
         if (!newCredentials && displayName === undefined && photoUrl === undefined)
           throw refusal('OPERATION_NOT_ALLOWED')
         if (newCredentials) {
@@ -266,7 +265,7 @@ export const openIdentity = async ({
   routes.onError((error, c) => {
     if (error instanceof HTTPException) return answerError(c, 400, error.message)
     report('[identity]', error)
-    // The client signs a person out over any code that it can read here. Without one it reports a network failure.
+    // The client signs the person out at any error code that it can read here. Without one, it reports a network failure.
     return c.text('The identity service failed', 500)
   })
 
@@ -278,7 +277,7 @@ export const openIdentity = async ({
   routes.post('/identitytoolkit.googleapis.com/v1/:call', limit, async c => {
     const answer = calls.get(c.req.param('call'))
     if (!answer) throw refusal('OPERATION_NOT_ALLOWED')
-    // A page of another origin can send other types without asking the browser first, and use up a person's attempts.
+    // Pages of other origins can send other types without a preflight, and could use up a person's tries.
     if (!c.req.header('content-type')?.startsWith('application/json'))
       throw refusal('INVALID_ARGUMENT : Send the content type application/json')
     const body = await c.req.json().catch(() => {
@@ -323,9 +322,9 @@ export const openIdentity = async ({
     endSessions: accounts.endSessions,
     unused: accounts.unused,
     remove: accounts.remove,
-    /** The generation of an account's sessions that holds; none does of a deleted one. */
+    /** The generation of an account's valid sessions; infinite for a deleted account, which has none. */
     oldestSession: async (uid: string) => (await accounts.byUid(uid))?.generation ?? Number.POSITIVE_INFINITY,
-    /** Null: forged, expired, revoked, or of a deleted account. */
+    /** Null if the token is forged, expired, revoked, or of a deleted account. */
     verify: async (idToken: string): Promise<IdentityOf | null> => {
       const holder = await holderOf(idToken)
       if (typeof holder === 'string') return null

@@ -2,10 +2,10 @@ import { createHash, randomUUID } from 'node:crypto'
 import type { Context } from 'hono'
 import { deleteCookie, getCookie, getSignedCookie, setSignedCookie } from 'hono/cookie'
 
-/** As long as browsers keep one, in seconds. */
+/** Lifetime of the cookies in seconds, the longest that browsers allow. */
 const KEPT = 400 * 86_400
 
-/** So many marks fit into what proxies take of a request's head. */
+/** Most marks in one browser, since proxies limit the size of a request's headers. */
 const MOST = 20
 
 const NAME = 'known-'
@@ -14,8 +14,8 @@ const NAME = 'known-'
 const nameOf = (email: string) => `${NAME}${createHash('sha256').update(email).digest('hex').slice(0, 32)}`
 
 /**
- * A mark that a browser keeps once somebody was signed in there. It opens nothing: whoever brings it is only served before
- * those who have never been in.
+ * Marks a browser by a signed cookie when an account signs in there. The mark gives no access: it only keeps the guesses of
+ * strangers from delaying or locking out that account in this browser.
  */
 export const openKnownDevices = (secret: string) => {
   const find = async (c: Context, email: string) => {

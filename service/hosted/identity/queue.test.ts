@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openQueue } from './queue'
 
-test('whoever asks for much waits for themselves, and of too many the last ones of theirs go', async () => {
+test('many requests of one caller only delay each other, and when too many wait, the last of them is refused', async () => {
   const queue = openQueue(6)
   const done: string[] = []
   const ask = (name: string, ...names: string[]) =>
@@ -12,11 +12,11 @@ test('whoever asks for much waits for themselves, and of too many the last ones 
   const crowd = ['a1', 'a2', 'a3', 'a4', 'a5', 'b1', 'b2', 'a6'].map(name => ask(name, name[0]!))
   const owner = ask('owner', 'her home', 'ana@example.com')
   await Promise.all([...crowd, owner])
-  // Two work at a time, and six wait.
+  // Two are served at a time, and six may wait.
   expect(done).toEqual(['not a6', 'a1', 'a2', 'b1', 'owner', 'b2', 'a3', 'a4', 'a5'])
 })
 
-test('a crowd out of one wide network waits for itself, and whoever is known for nobody', async () => {
+test('many callers in one wide network only delay each other, and known callers wait for none of them', async () => {
   const queue = openQueue(100)
   const done: string[] = []
   const ask = (name: string, names: [name: string, size: number][], isKnown = false) =>
@@ -36,7 +36,7 @@ test('a crowd out of one wide network waits for itself, and whoever is known for
   expect(done).toHaveLength(102)
 })
 
-test('whoever was refused takes no turn from the others of the widest network', async () => {
+test('refused requests use up no turns of others in the same wide network', async () => {
   const queue = openQueue(10)
   const ask = (names: [name: string, size: number][]) =>
     queue({ isKnown: false, names: names.map(([name, size]) => ({ name, size })) }, new Error('too many'), async () => {
@@ -58,7 +58,7 @@ test('whoever was refused takes no turn from the others of the widest network', 
   await Promise.all(crowd)
 })
 
-test('whoever is known and asks on and on keeps nobody out, known or not', async () => {
+test('a known caller with many requests keeps nobody out, known or not', async () => {
   const queue = openQueue(20)
   const done: string[] = []
   const ask = (name: string, isKnown = true) =>

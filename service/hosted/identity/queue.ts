@@ -6,29 +6,28 @@ interface Waiting {
   refuse(): void
 }
 
-/** Who somebody is for the queue. */
+/** What the queue knows about a caller. */
 export interface Asker {
-  /** Somebody was signed in there before: no stranger holds them up. */
+  /** The account was signed in from the same place before, so strangers don't delay it. */
   isKnown: boolean
-  /** What they are told apart by, such as a network and an e-mail address. */
+  /** Everything that the caller's turns are counted by, such as networks and an e-mail address. */
   names: Network[]
 }
 
-/** Two passwords are worked on at a time: the few threads that do it also read files for everybody else. */
+/** Passwords that are worked on at the same time. Node's few worker threads also read files for all other requests. */
 const AT_ONCE = 2
-/** It takes half a minute to get through so many. */
+/** Callers that may wait. Serving so many takes half a minute. */
 const MOST = 1000
 /** Names that are remembered at most. */
 const MOST_NAMES = 100_000
 
 /**
- * Those who wait, in rounds. In each, everybody has one turn, whoever they are by any of their names, and a wide network as
- * many as it may: who asks for much waits for themselves. Who asks for the first time, or was right before, comes before
- * the round goes on.
+ * A queue in rounds. In each round, a name has one turn, and a wide network `size` turns, so that many requests of one caller
+ * only delay each other. New callers, and those whose password was right before, come before the rest of the current round.
  */
 const openRounds = () => {
   const waiting: Waiting[] = []
-  /** The latest round of everybody who had a turn or waits for one, and how many turns they have in it. */
+  /** For each name, the latest round in which it has turns, and how many. */
   const latest = new Map<string, { round: number; turns: number }>()
   let round = 0
 
@@ -43,9 +42,9 @@ const openRounds = () => {
 
   return {
     waiting,
-    /** So many of them are being served. */
+    /** How many callers of this queue are being served. */
     busy: 0,
-    /** Gives what takes the turn back. */
+    /** Adds a caller, and returns a function that gives their turns back. */
     join(names: Network[], one: Omit<Waiting, 'round'>) {
       const turns = names.map(turnOf)
       const own = Math.max(round - 1, ...turns.map(turn => turn.round))
@@ -58,14 +57,14 @@ const openRounds = () => {
     next() {
       const next = waiting.shift()
       if (next) round = Math.max(round, next.round)
-      // Nobody waits for anybody any more.
+      // Nobody waits, so earlier turns don't matter any more.
       else latest.clear()
       return next
     },
   }
 }
 
-/** Does slow work, for those first who are known. While others wait too, each side has its place. */
+/** Runs slow work, that of known callers first. While strangers wait too, each group has one of the two places. */
 export const openQueue = (most = MOST) => {
   const [known, others] = [openRounds(), openRounds()]
 
@@ -79,7 +78,7 @@ export const openQueue = (most = MOST) => {
     }
   }
 
-  /** Fails with `refused` where too many wait, of whom those of the last round go first. `work` fails where they were wrong. */
+  /** If too many wait, the last one fails with `refused`. `work` has to throw if the password was wrong: the turn then counts. */
   return async <T>({ isKnown, names }: Asker, refused: Error, work: () => Promise<T>): Promise<T> => {
     const side = isKnown ? known : others
     let giveBack = () => {}

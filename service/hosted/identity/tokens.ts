@@ -13,14 +13,14 @@ export interface IdentityOf {
   token: Record<string, unknown>
 }
 
-/** Seconds that an ID token holds. */
+/** Seconds for which an ID token is valid. */
 export const lifetime = 3600
 
 const issuerOf = (projectId: string) => `https://securetoken.google.com/${projectId}`
 
 type Claims = JWTPayload & { sub: string; auth_time: number; email?: string; name?: string }
 
-/** Errors that say that the keys could not be had, which is not the token's fault. */
+/** Errors when the keys can't be fetched, which say nothing about the token. */
 const keyTrouble = ['ERR_JOSE_GENERIC', 'ERR_JWKS_TIMEOUT', 'ERR_JWKS_INVALID']
 
 /** The claims of a token that is genuine, of this project and in force; else null. */
@@ -51,7 +51,7 @@ const newKey = () => {
   return privateKey.export({ type: 'pkcs8', format: 'pem' }) as string
 }
 
-/** Whoever has it can sign in as anybody, so it stays out of the database and its copies. */
+/** The key that signs tokens. Whoever has it can sign in as anybody, so it isn't kept in the database and its copies. */
 const openKey = (folder: string) => {
   const name = 'identity-key.pem'
   const kept = keptSecret(folder, name, newKey)
@@ -69,7 +69,7 @@ export const openTokens = (secretFolder: string, projectId: string, now: () => n
   const publicKey = createPublicKey(key)
   const pem = key.export({ type: 'pkcs8', format: 'pem' })
   return {
-    /** For what is signed besides tokens. */
+    /** Signs the marks of known devices. */
     markSecret: createHash('sha256').update(`marks ${pem}`).digest('base64url'),
     /** `signedInAt` is when the password was given, in seconds. */
     sign: ({ uid, email, name, photo, generation }: Account, signedInAt: number) => {
@@ -100,11 +100,11 @@ export const openTokens = (secretFolder: string, projectId: string, now: () => n
 const vendorsKeys = 'https://www.googleapis.com/service_accounts/v1/jwk/securetoken@system.gserviceaccount.com'
 
 /**
- * Verifier for a real hosted project: checks the vendor's tokens by its published keys. It answers null for a bad token
- * and fails when the keys can't be fetched, so that an outage is not taken for a forgery.
+ * Returns a check for the tokens of a real hosted project, by the vendor's published keys. It resolves to null for a bad token,
+ * and throws when the keys can't be fetched, so that an outage isn't taken for a forgery.
  */
 export const hostedVerifier = (projectId: string, keysUrl = vendorsKeys) => {
-  // A key that isn't among the known ones is looked for at once, whatever their age.
+  // For an unknown key, the list is fetched again at once, whatever its age.
   const keys = createRemoteJWKSet(new URL(keysUrl), { cacheMaxAge: 6 * 3600_000 })
   return async (idToken: string): Promise<IdentityOf | null> => {
     const claims = await readClaims(idToken, keys, 'RS256', projectId)

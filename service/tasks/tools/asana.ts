@@ -47,7 +47,7 @@ export const asana: Tool = {
       return { id: within(workspace, id), name, lists: listsWithin(id, sections) }
     })
   },
-  // A project's own list may name whole teams.
+  // The people of the workspace, since the members of a project may be whole teams.
   members: (ask, boardId) =>
     all(ask, `/workspaces/${encodeURIComponent(parted(boardId)[0])}/users`, User, { opt_fields: 'name,email' }),
   async create(ask, { listId, title, desc, memberIds, due }) {

@@ -6,12 +6,12 @@ const Teams = v.object({ teams: listOf(v.object({ id: Id, members: listOf(v.obje
 const Lists = v.object({ lists: listOf(Named) })
 const Folders = v.object({ folders: listOf(v.object({ name: Text, lists: listOf(Named) })) })
 
-/** Its boards are spaces, and their lists may stand in folders. */
+/** Its boards are spaces, and their lists may be in folders. */
 export const clickup: Tool = {
   name: 'ClickUp',
   base: () => 'https://api.clickup.com/api/v2',
   headers: ({ token }) => ({ Authorization: token }),
-  // It also says 401 of what it doesn't know.
+  // ClickUp also answers 401 about things that it doesn't know.
   statusOf: ({ status, body }) => (body?.ECODE === 'OAUTH_027' ? 404 : status),
   me: async ask => (await ask('/user', v.object({ user: User }))).user,
   async boards(ask) {
@@ -29,7 +29,7 @@ export const clickup: Tool = {
       return { id: within(team, id), name, lists: [...lists, ...inside] }
     })
   },
-  // A list's own members leave out those who have it from their team.
+  // The people of the whole team, since the members of a list lack those who have access through their team.
   async members(ask, boardId) {
     const { teams } = await ask('/team', Teams)
     return teams.find(({ id }) => id === parted(boardId)[0])?.members.map(({ user }) => user) ?? []

@@ -6,7 +6,7 @@ import { monday } from './monday'
 const vendors = await startVendors()
 const task = { title: 'Ligar', desc: 'Um passo', memberIds: ['7'], due: '2027-01-08' }
 
-/** Answers a question by the field that it asks for. */
+/** Answers a query by the field that it asks for. */
 const graph =
   (answers: Record<string, unknown>) =>
   ({ body }: Heard) => {
@@ -14,7 +14,7 @@ const graph =
     return answer && typeof answer === 'object' && 'status' in answer ? answer : { data: { [field]: answer } }
   }
 
-test('Monday: groups as lists, and columns by what they hold', async () => {
+test('Monday: groups as lists, and columns found by their types', async () => {
   const user = { id: '7', name: 'Bruna', email: 'b@exemplo.com' }
   const board = {
     id: '1',

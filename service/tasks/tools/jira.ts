@@ -16,7 +16,7 @@ import {
 
 const User = personBy('accountId', 'displayName', 'emailAddress')
 
-/** The vendor's own host for what the person typed: a whole address, the host, or just its first part. */
+/** The address of a site, for which people type a whole address, the host, or just its first part. */
 const siteOf = ({ domain }: Credentials) => {
   const name = /^(?:https:\/\/)?([a-z\d][a-z\d-]{0,62})(?:\.atlassian\.net)?(?:\/.*)?$/i.exec(domain)?.[1]
   if (!name) throw new Refusal(400, 'O domínio do Jira tem a forma empresa.atlassian.net.')
@@ -32,7 +32,7 @@ const inline = (spans: Span[]) =>
     ...(look && { marks: [{ type: MARKS[look] }] }),
   }))
 
-/** It takes no text, but a document of this form. */
+/** Converts a description to the document format that Jira wants. */
 export const documentOf = (markdown: string) => ({
   type: 'doc',
   version: 1,
@@ -53,14 +53,14 @@ export const documentOf = (markdown: string) => ({
   }),
 })
 
-/** Its boards are projects, and their lists are kinds of issues: a new one always begins in the first state. */
+/** Its boards are projects, and their lists are types of issues, since a new issue always begins in the first state. */
 export const jira: Tool = {
   name: 'Jira',
   base: credentials => `${siteOf(credentials)}/rest/api/3`,
   headers: ({ email, token }) => ({
     Authorization: `Basic ${Buffer.from(`${email}:${token}`).toString('base64')}`,
   }),
-  // A bad token can look like an empty site.
+  // With a bad token, Jira may answer as if the site were empty, and only this header tells.
   statusOf: ({ status, headers }) =>
     /AUTHENTICATED_FAILED/.test(String(headers['x-seraph-loginreason'])) ? 401 : status,
   me: ask => ask('/myself', User),

@@ -17,7 +17,7 @@ export const linear: Tool = {
   },
   me: async ask => (await graph(ask, '{ viewer { id name displayName } }', { viewer: User })).viewer,
   boards: async ask => {
-    // Each list inside a list multiplies what a question costs.
+    // Short pages, since each nested list multiplies the cost of a query.
     const text = `query ($after: String) {
       teams(first: 50, after: $after) {
         nodes { id name states(first: 50) { nodes { id name } } } pageInfo { hasNextPage endCursor }

@@ -11,12 +11,12 @@ const ITEM = `mutation ($board: ID!, $group: String, $name: String!, $columns: J
   create_item(board_id: $board, group_id: $group, item_name: $name, column_values: $columns) { id url }
 }`
 
-/** Its lists are groups. People and days stand in columns that a board may have, and the text is the first comment. */
+/** Its lists are groups. People and dates go into columns, if the board has any, and the description into a comment. */
 export const monday: Tool = {
   name: 'Monday',
   base: () => 'https://api.monday.com/v2',
   headers: ({ token }) => ({ Authorization: token, 'API-Version': '2026-10' }),
-  // Most refusals come as answers.
+  // Monday sends most errors with status 200.
   statusOf({ status, body }) {
     const [error] = body?.errors ?? []
     if (status !== 200 || !error) return status
@@ -68,7 +68,7 @@ export const monday: Tool = {
     try {
       await graph(ask, comment, { create_update: v.object({ id: Id }) }, { id: item.id, body: htmlOf(desc) })
     } catch {
-      // The task is there: trying again would make another one.
+      // The task exists: trying again would create another one.
       throw new Refusal(504, 'O Monday criou a task sem a descrição. Copie-a para lá: {endereco}', {
         endereco: item.url,
       })

@@ -24,7 +24,7 @@ const personOf = ({ id, name, person }: Pick<v.InferOutput<typeof Person>, 'id' 
   username: person?.email ?? '',
 })
 
-/** The property that says how far something is: a state, else the first choice that a database has. */
+/** The property for the state of an entry: the one of type "status", or else the first "select". */
 const stateOf = ({ properties }: Source) => {
   const all = Object.entries(properties)
   const [name, property] =

@@ -11,7 +11,7 @@ import { wrike } from './wrike'
 const vendors = await startVendors()
 const task = { title: 'Ligar', desc: '## Contexto\n- **Um** passo', memberIds: ['7'], due: '2027-01-08' }
 
-test('Trello: boards with their lists, and a card for noon', async () => {
+test('Trello: boards with their lists, and a card that is due at noon', async () => {
   const at = 'api.trello.com/1'
   vendors.script = {
     [`${at}/members/me`]: { id: 'm', fullName: 'Ana Prado', username: 'ana' },
@@ -200,7 +200,7 @@ test('Notion: databases with their states, whatever their properties are called'
   })
 })
 
-test('Todoist: a project is a list too, and a task says where it is', async () => {
+test('Todoist: a project is a list too, and the address of a new task has its id', async () => {
   const at = 'api.todoist.com/api/v1'
   vendors.script = {
     [`${at}/projects`]: { results: [{ id: 'p', name: 'Casa' }], next_cursor: null },

@@ -24,7 +24,7 @@ export const todoist: Tool = {
       return { id, name, lists: [{ id, name }, ...listsWithin(id, own)] }
     })
   },
-  // Only shared projects have somebody else to do it.
+  // Tasks aren't assigned to anybody, since only shared projects have other people.
   members: async () => [],
   async create(ask, { listId, title, desc, due }) {
     const [project_id, section] = parted(listId)

@@ -6,7 +6,7 @@ const Member = personBy('id', 'fullName', 'username')
 export const trello: Tool = {
   name: 'Trello',
   base: () => 'https://api.trello.com/1',
-  // In the address, logs would keep them.
+  // Credentials in the address would get into logs.
   headers: ({ apiKey, token }) => ({
     Authorization: `OAuth oauth_consumer_key="${apiKey}", oauth_token="${token}"`,
   }),
