@@ -1,14 +1,14 @@
 import { newNotice } from '../common/notice'
 
-/** Whose page this is. What an account started ends with it. */
+/** Who is signed in on the page. What an account has started on this computer ends when it signs out. */
 export interface Account {
   /** Null while nobody is signed in. */
   id: string | null
-  /** Runs when somebody else is signed in, or nobody any more: not when the same person comes back. */
+  /** Runs when the account changes or signs out, but not when a reloaded page reports the same one again. */
   onChange(listen: (id: string | null) => void): void
 }
 
-/** The page says who is signed in, with every start of its own. */
+/** Creates the account, with the function by which the page reports each sign-in and sign-out. */
 export const newAccount = () => {
   const changes = newNotice<[string | null]>()
   const account: Account = { id: null, onChange: changes.on }

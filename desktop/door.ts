@@ -3,22 +3,22 @@ import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { sha256 } from '../common/sha256'
 
-/** Lets the program that has this data folder come forward. Answers with the service that it shows; null where none runs. */
+/** Brings a running program with this data folder to the front. Resolves to the service that it shows, null if none runs. */
 const knock = (door: string) =>
   new Promise<string | null>(done => {
     let said = ''
-    const line = connect(door, () => line.end('show'))
-    line.on('data', text => (said += text))
-    line.on('error', () => {}).on('close', failed => done(failed ? null : said))
+    const socket = connect(door, () => socket.end('show'))
+    socket.on('data', text => (said += text))
+    socket.on('error', () => {}).on('close', failed => done(failed ? null : said))
   })
 
 export interface Door {
-  /** Runs whenever the program is started once more. */
+  /** `come` runs whenever the program is started again while this one runs. */
   onKnock(come: () => void): void
   close(): void
 }
 
-/** Makes this the one program with this data folder. Where one runs already, it comes forward and tells its service. */
+/** Lets only one program use a data folder. If one already runs, it comes to the front, and `running` is the service it shows. */
 export const openDoor = async (data: string, service: string): Promise<Door | { running: string }> => {
   try {
     mkdirSync(data, { recursive: true, mode: 0o700 })
@@ -30,12 +30,12 @@ export const openDoor = async (data: string, service: string): Promise<Door | { 
   const door = process.platform === 'win32' ? `\\\\.\\pipe\\velmora-${name}` : join(data, 'door')
   const running = await knock(door)
   if (running !== null) return { running }
-  // A desktop that was killed has left its door behind.
+  // A killed program leaves its socket file behind.
   if (process.platform !== 'win32') rmSync(door, { force: true })
   let come = () => {}
-  const entrance = createServer(line => {
-    line.on('error', () => {}).on('data', () => come())
-    line.end(service)
+  const entrance = createServer(socket => {
+    socket.on('error', () => {}).on('data', () => come())
+    socket.end(service)
   })
   await new Promise<void>((done, fail) => entrance.once('error', fail).listen(door, done))
   return {

@@ -4,10 +4,10 @@ import { access, chmod, mkdir, open, rename, rm, stat, writeFile } from 'node:fs
 import { basename, dirname, join } from 'node:path'
 import { GONE } from '../common/coding'
 
-/** Folders that hold what was made or downloaded, and by far the most files. */
+/** Folders of generated or downloaded files, which are never listed or searched: they hold by far the most files. */
 export const IGNORED = ['.git', 'node_modules', 'dist', 'win-unpacked', '.vercel']
 
-/** How files of others are opened. A pipe that nobody writes to would be waited for, and four of them hold up all other files. */
+/** How files are opened: otherwise, a pipe that nobody writes to would block one of Node's four threads for files. */
 const READING = constants.O_RDONLY | constants.O_NONBLOCK
 
 const PROBLEMS: Record<string, string> = {
@@ -21,13 +21,13 @@ const PROBLEMS: Record<string, string> = {
   ENOSPC: 'o disco está cheio.',
 }
 
-/** What went wrong with a file, in words for people. */
+/** The message that people read about a file error. */
 export const problemOf = (error: unknown) => {
   const { code, message } = error as NodeJS.ErrnoException
   return PROBLEMS[code ?? ''] ?? message
 }
 
-/** What a file says as JSON; undefined where it says nothing. */
+/** Reads a JSON file; undefined if it is missing, invalid or null. */
 export const readJson = <Value>(path: string): Value | undefined => {
   try {
     return JSON.parse(readFileSync(path, 'utf8')) ?? undefined
@@ -36,7 +36,7 @@ export const readJson = <Value>(path: string): Value | undefined => {
   }
 }
 
-/** The first bytes of a file, so that a log of gigabytes costs no more than a page of it. */
+/** Reads only the beginning of a file, so that a log of gigabytes costs no more than a short one. */
 export const readStart = async (path: string, length: number) => {
   const file = await open(path, READING)
   try {
@@ -47,7 +47,7 @@ export const readStart = async (path: string, length: number) => {
   }
 }
 
-/** Whether a file may be written. Who may do anything would write over protected ones, too. */
+/** Whether a file may be written. `mode` is checked too, since root has access to protected files. */
 const isWritable = async (path: string, mode: number) =>
   (mode & 0o222) !== 0 &&
   (await access(path, constants.W_OK).then(
@@ -55,17 +55,14 @@ const isWritable = async (path: string, mode: number) =>
     () => false,
   ))
 
-/**
- * Puts a text into the place of a file, unless that is protected. The old one stays until the new one is whole, and for good if
- * `check` fails then.
- */
+/** Replaces a file atomically, or creates it. Throws if it is write-protected. If `check` rejects, the old one stays. */
 export const replaceFile = async (path: string, text: string | Buffer, check?: () => Promise<unknown>) => {
   await mkdir(dirname(path), { recursive: true })
   const old = await stat(path).catch(() => null)
   if (old?.isDirectory()) throw Object.assign(new Error(), { code: 'EISDIR' })
-  // To take its place only the folder has to be writable.
+  // Renaming over a file only needs write access to its folder.
   if (old && !(await isWritable(path, old.mode))) throw new Error('este arquivo está protegido contra gravação.')
-  // A short one: the file's own name may be nearly as long as systems allow.
+  // Only a short suffix: the file's own name may be nearly as long as file systems allow.
   const draft = join(dirname(path), `.${basename(path)}.${randomUUID().slice(0, 8)}`)
   try {
     await writeFile(draft, text, { flush: true })

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { afterAll } from 'vitest'
 import { openFolders } from './folders'
 
-/** For tests: a project with these files, in a folder that was picked beside others that weren't. */
+/** For tests: a project folder with these files, which was picked. Its parent folder `home` wasn't. */
 export const newProject = (files: Record<string, string> = {}) => {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-')))
   afterAll(() => rmSync(home, { recursive: true, force: true }))

@@ -28,19 +28,19 @@ test.each([
   ['site/vazio', null],
   ['site/vazio/novo', null],
   [`site/${'a'.repeat(300)}`, null],
-])('once a folder was picked, "%s" is %s', (path, real) => {
+])('after the folder "site" was picked, "%s" resolves to %s', (path, real) => {
   const file = join(home, 'folders.json')
   openFolders(file).add(join(home, 'atalho'))
   expect(openFolders(file).find(join(home, path))).toBe(real && join(home, real))
 })
 
-test('a path that depends on where the program was started is none', () => {
+test('a relative path is never found, even if all folders are picked', () => {
   const folders = openFolders(join(home, 'folders.json'))
   folders.add('/')
   expect(folders.find('site')).toBeNull()
 })
 
-test.each(['null', '[null]'])('folders are picked anew where %s is all that was noted', noted => {
+test.each(['null', '[null]'])('folders can be picked again if the stored list is %s', noted => {
   const file = join(home, 'noted.json')
   writeFileSync(file, noted)
   const folders = openFolders(file)

@@ -2,18 +2,15 @@ import { lstatSync, mkdirSync, realpathSync, renameSync, writeFileSync } from 'n
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { readJson } from './files'
 
-/** The folders that somebody picked on this device, in a window of its own. Nothing else of the disk is served. */
+/** The folders that the person picked on this device, in a dialog that the page can't control. No other files are served. */
 export interface Folders {
   /** Remembers a folder that was just picked. */
   add(folder: string): void
-  /**
-   * Where something of a picked folder really is, behind all links; null for everything else. What isn't there yet is where it
-   * would be made.
-   */
+  /** Resolves all links of a path. Null if it leads out of the picked folders. The file itself needn't exist yet. */
   find(path: string): string | null
 }
 
-/** Whether a path may lead elsewhere: one that can't be looked at may, too. */
+/** Whether a path is a link. One that can't be examined may be one, too. */
 const isDoubtful = (path: string) => {
   try {
     return lstatSync(path).isSymbolicLink()
@@ -22,7 +19,7 @@ const isDoubtful = (path: string) => {
   }
 }
 
-/** The path behind all links. A link that leads nowhere has none: who writes to it would make its target. */
+/** Resolves all links of a path, which needn't exist yet. Null for a broken link: writing to it would create its target. */
 export const realPath = (path: string): string | null => {
   try {
     return realpathSync.native(path)
@@ -34,14 +31,14 @@ export const realPath = (path: string): string | null => {
   }
 }
 
-/** Whether a path is a folder's or lies below it; both are real ones. */
+/** Whether `path` is `folder` or inside of it. Links must be resolved in both. */
 export const isWithin = (folder: string, path: string) => {
-  const way = relative(folder, path)
-  return !isAbsolute(way) && !/^\.\.([/\\]|$)/.test(way)
+  const relativePath = relative(folder, path)
+  return !isAbsolute(relativePath) && !/^\.\.([/\\]|$)/.test(relativePath)
 }
 
 export const openFolders = (file: string): Folders => {
-  // What can't be read is picked anew.
+  // If the file can't be read, people have to pick their folders again.
   const picked = [readJson(file)].flat().filter(folder => typeof folder === 'string')
   return {
     add(folder) {
@@ -49,7 +46,7 @@ export const openFolders = (file: string): Folders => {
       if (!real || picked.includes(real)) return
       picked.push(real)
       mkdirSync(dirname(file), { recursive: true })
-      // The old one stays until the new one is whole.
+      // A crash while writing must not damage the old file.
       writeFileSync(`${file}.new`, JSON.stringify(picked), { mode: 0o600, flush: true })
       renameSync(`${file}.new`, file)
     },

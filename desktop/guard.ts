@@ -2,8 +2,8 @@ import { createInterface } from 'node:readline'
 import { endMarked, endTree, type Program } from './process'
 
 /**
- * A small program beside the desktop's. It is told which programs run, and ends them when nobody else can any more: when the
- * desktop was killed.
+ * A watchdog process. The desktop program writes its running programs to stdin. When it is killed, stdin closes, and this process
+ * ends them.
  */
 let programs: Pick<Program, 'pid' | 'mark'>[] = []
 createInterface({ input: process.stdin })

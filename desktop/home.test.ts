@@ -11,7 +11,7 @@ test.each([
   ['whoever only knew one service stays signed in there', { address }, false, false],
   ['a sign-in that may be for this machine’s service goes to no other', { address }, true, true],
   ['nor does one where nobody knows which service was used', '{"addr', false, true],
-])('%s', async (_, kept, hasOwn, isDoubtful) => {
+])('when the data of several services is separated, %s', async (_, kept, hasOwn, isDoubtful) => {
   const data = mkdtempSync(join(tmpdir(), 'velmora-'))
   onTestFinished(() => rmSync(data, { recursive: true }))
   const own = join(data, 'own')
@@ -20,6 +20,6 @@ test.each([
   writeFileSync(join(data, 'service.json'), typeof kept === 'string' ? kept : JSON.stringify(kept))
   await partHomes(data, address, own)
   expect(existsSync(join(homeOf(data, address), 'browser', DOUBTFUL))).toBe(isDoubtful)
-  // This machine's own service never gets what was for another one.
+  // The old profile stays with this machine's own service, which may not use its sign-in either.
   expect(existsSync(join(data, 'browser', DOUBTFUL))).toBe(true)
 })

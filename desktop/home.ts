@@ -7,23 +7,23 @@ import { DOUBTFUL } from './window/doubtful'
 import { copyProfile } from './window/profile'
 
 /**
- * The folder of all that belongs to one service: the window's profile with its sign-in and threads, the folders that were
- * picked for them, the device token, the accounts' tool servers. Another service gets nothing of it, whoever it says that the
- * person is. This machine's own has the program's folder itself.
+ * The folder with everything that belongs to one service: the window's profile with its sign-in and threads, the picked folders,
+ * the device token, the accounts' tool servers. No other service gets any of it, even if it names the same account. This
+ * machine's own service uses `data` itself.
  */
 export const homeOf = (data: string, service: string | undefined) =>
   service ? join(data, 'services', sha256(new URL(service).href).slice(0, 20)) : data
 
 /**
- * Before each service had a home, all shared the program's folder, which then names the last one that was not this machine's.
- * That one gets a copy, so that both have their threads. Nobody knows for which of them the kept sign-in is: it goes to none,
- * unless this machine's own service has never kept anything in `own`.
+ * Splits up a data folder that all services shared; its `service.json` names the latest one on another machine. That one gets a
+ * copy, so that both keep their threads. The stored sign-in may be for either, so both lose it. But if this machine's own service
+ * has never stored anything in `own`, the other one keeps it.
  */
 export const partHomes = async (data: string, service: string | undefined, own: string) => {
   const old = join(data, 'service.json')
   const profile = join(data, 'browser')
   if (!existsSync(old) || !existsSync(profile)) return
-  // One that can't be read is of the service with which the program starts.
+  // If the file can't be read, the data is taken for that of the current service.
   const known = readJson<{ address?: string }>(old)?.address
   const address = known ?? service
   if (!address) return

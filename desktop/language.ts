@@ -9,6 +9,6 @@ const rows = new Map(
     .map(row => [row.pt, row]),
 )
 
-/** What to show for a Portuguese text in a window of the program's own; the page translates what it gets by itself. */
+/** Translates Portuguese texts for the program's own windows. The page itself translates the texts that it gets. */
 export const translated = (language: string) => (pt: string, values?: Record<string, unknown>) =>
   filled(rows.get(pt)?.[language.slice(0, 2)] ?? pt, values)

@@ -23,7 +23,7 @@ import { newWorkspace } from './workspace'
 
 const { env, platform } = process
 
-/** Where programs keep what is theirs for this person. */
+/** The program's folder in the place where the system keeps the data of applications. */
 const data = join(
   platform === 'win32'
     ? (env.APPDATA ?? homedir())
@@ -73,7 +73,7 @@ const start = async () => {
   const pickFolder = async () => {
     const picked = await window.pickFolder()
     if (!picked) return null
-    // Some systems end it with a "/".
+    // The dialogs of some systems add a "/" to the path.
     const folder = resolve(picked)
     folders.add(folder)
     return folder
@@ -99,7 +99,7 @@ const start = async () => {
     ...newGit(folders),
   }
   const workspace = newWorkspace({ ask: window.ask, pickFolder }, folders)
-  // What the page finds on its window. Each subject is a record of functions, and adds itself here.
+  // The page finds these on its `window`. Functions that are added to one of them are there, too.
   const bridges = { velmoraDesktop, velmoraCode, velmoraMcp, workspace }
   await window.open({ folder: join(built, 'page'), settings: { ...settings, service: address } }, bridges)
 }

@@ -2,16 +2,16 @@ import { connect } from 'node:net'
 import { pause } from '../common/pause'
 import { startProgram } from './process'
 
-/** Starts this machine's own service as `npm start` does, with the same settings, for as long as the program runs. */
+/** Starts this machine's service as `npm start` does, and resolves to its address. The service ends with this program. */
 export const startOwn = (program: string, port = process.env.PORT) =>
   new Promise<string>((done, fail) => {
-    let said = ''
+    let output = ''
     const { ended } = startProgram(process.execPath, [program], {
       env: { ...process.env, VELMORA_OPEN: '0', PORT: port },
       onOutput(text) {
         process.stdout.write(text)
-        said += text
-        const address = said.match(/Velmora is at (\S+)/)?.[1]
+        output += text
+        const address = output.match(/Velmora is at (\S+)/)?.[1]
         if (address) done(address)
       },
       onError: text => void process.stderr.write(text),
@@ -22,16 +22,16 @@ export const startOwn = (program: string, port = process.env.PORT) =>
 const isThere = (address: string) =>
   new Promise<boolean>(done => {
     const { hostname, port } = new URL(address)
-    const line = connect(Number(port), hostname.replace(/[[\]]/g, ''), () => line.end())
-    line.on('error', () => {}).on('close', failed => done(!failed))
+    const socket = connect(Number(port), hostname.replace(/[[\]]/g, ''), () => socket.end())
+    socket.on('error', () => {}).on('close', failed => done(!failed))
   })
 
-/** In ms: how often the service is looked for, and the longest time between two attempts to start it. */
+/** In ms: how often to check that the service runs, and the longest pause between two attempts to start it. */
 const [OFTEN, RARELY] = [500, 60_000]
 
 /**
- * Starts this machine's service again when it has ended, whoever had started it, at the address that the page knows. Answers
- * the question whether it has ended since a moment, which waits until it is there again.
+ * Restarts this machine's service at the same address whenever it has ended, whoever had started it. The returned function tells
+ * whether the service has ended since a given time, and waits for a restart.
  */
 export const keepUp = (address: string, program: string, ending: AbortSignal) => {
   let lastEnd = 0
@@ -39,13 +39,13 @@ export const keepUp = (address: string, program: string, ending: AbortSignal) =>
   const look = async () => {
     if ((await isThere(address)) || ending.aborted) return true
     lastEnd = Date.now()
-    // Why it can't start, it says itself.
+    // The service itself prints why it can't start.
     return startOwn(program, new URL(address).port).then(
       () => true,
       () => false,
     )
   }
-  /** Whoever asks while somebody looks gets the same answer: it is never started twice. */
+  /** Calls at the same time share one check, so that the service is never started twice. */
   const lookOnce = () => {
     looking ??= look().finally(() => {
       looking = undefined

@@ -7,10 +7,10 @@ import { newProject } from './fixture'
 import { placeOf } from './place'
 import { startProgram } from './process'
 
-/** One that has ended may be listed until the system has taken note of it. */
+/** Whether a process runs. `Z` marks a zombie, which has ended, but is still listed. */
 const lives = (pid: number) => /^[^Z]/.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${pid}`]).stdout}`)
 
-/** Runs a script, and answers how it ended with what it wrote; `then` may stop it as soon as it wrote something. */
+/** Runs a script, and resolves to its end and its output. `then` is called with each piece of that. */
 const run = async (script: string, then?: (program: ReturnType<typeof startProgram>) => void) => {
   let written = ''
   const program = startProgram(process.execPath, ['-e', script], {
@@ -24,7 +24,7 @@ const run = async (script: string, then?: (program: ReturnType<typeof startProgr
 
 afterEach(() => vi.unstubAllEnvs())
 
-test('a program has the person’s environment and what it is given, and none of our settings', async () => {
+test('a program gets the person’s environment and its own variables, but none of Velmora’s settings', async () => {
   const theirs = { PATH: process.env.PATH, HTTPS_PROXY: 'http://proxy:3128', OLLAMA_HOST: '10.0.0.2', MODEL: 'a4' }
   const ours = {
     MODEL_API_NOSSA: '{}',
@@ -43,7 +43,7 @@ test('a program has the person’s environment and what it is given, and none of
   expect(Object.keys(ours).filter(name => name in got)).toEqual(['PORT'])
 })
 
-test('output arrives whole, also where a piece ends within a character', async () => {
+test('output is decoded correctly, even if a piece ends within a character', async () => {
   const script = `
     const bytes = Buffer.from('ação 😀')
     const write = at => at < bytes.length ? process.stdout.write(bytes.subarray(at, at + 1), () => setTimeout(write, 2, at + 1)) : process.exit(3)
@@ -51,13 +51,13 @@ test('output arrives whole, also where a piece ends within a character', async (
   expect(await run(script)).toEqual({ code: 3, signal: null, written: 'ação 😀' })
 })
 
-test('a program ends with its children, however it ends', async () => {
+test('the children of a program end with it, whether it is stopped or exits', async () => {
   const parent = (then: string, more = '') => `
     const { spawn } = require('node:child_process')
     const script = 'setInterval(() => {}, 1000); console.log(process.pid); process.send(0)'
     const child = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'inherit', 'inherit', 'ipc']${more} })
     child.once('message', () => { ${then} })`
-  // Also one that has a group of its own.
+  // The second child has a process group of its own.
   for (const more of ['', ', detached: true']) {
     const stopped = await run(parent('', more), program => void program.stop())
     expect(stopped.signal).toBe('SIGTERM')
@@ -68,24 +68,24 @@ test('a program ends with its children, however it ends', async () => {
   expect(lives(Number(left.written))).toBe(false)
 })
 
-test('who ignores the request is forced', async () => {
+test('a program that ignores SIGTERM is killed', async () => {
   const end = await run(`process.on('SIGTERM', () => {}); console.log(1); setInterval(() => {}, 1000)`, program => {
     void program.stop()
   })
   expect(end.signal).toBe('SIGKILL')
 })
 
-test('a program that is not there says so', async () => {
+test('starting a missing program reports the error', async () => {
   expect((await startProgram('velmora-nowhere', []).ended).error?.message).toMatch(/ENOENT/)
 })
 
-test('a signal that outlasts a program lets go of it', async () => {
+test('a signal that outlives a program no longer refers to it', async () => {
   const { signal } = new AbortController()
   await startProgram(process.execPath, ['-e', ''], { until: signal }).ended
   expect(getEventListeners(signal, 'abort')).toEqual([])
 })
 
-test('on Windows a program comes from the search path, never from the folder where it runs', () => {
+test('on Windows a program is found on the search path, never in the working directory', () => {
   const { home, project, put } = newProject({ 'outro.exe': '' })
   for (const name of ['git.exe', 'npx', 'npx.cmd']) put(`../programas/${name}`, '')
   const programs = join(home, 'programas')

@@ -8,36 +8,36 @@ import { pause } from '../common/pause'
 import { withoutSettings } from '../service/settings'
 import { placeOf } from './place'
 
-/** How a program ended: with its code, by a signal, or without ever having begun. */
+/** How a program ended: with an exit code, by a signal, or with an error because it never started. */
 export interface End {
   code: number | null
   signal: string | null
   error?: Error
-  /** Something that it had left running was ended after it. */
+  /** True if the program left other processes running, which were then ended. */
   hadLeft?: boolean
 }
 
 export interface Program {
   pid: number | undefined
-  /** By which all that it starts can be found, where it `leavesNothing`. */
+  /** Marks the environment of the program and its descendants, so that they can be found. Only with `leavesNothing`. */
   mark?: string
-  /** Closed, unless `takesInput` was said: who waits for somebody to type would wait for ever. */
+  /** Null without `takesInput`: a program that waits for input would never end. */
   input: Writable | null
-  /** Resolved when it has ended with all that it started, and the last of its output was handed over. */
+  /** Resolves once the program and everything that it started have ended, and all output was passed on. */
   ended: Promise<End>
-  /** Ends it with its children: asks first, and forces those that are still there after a while. */
+  /** Ends the program and its children: with SIGTERM, and after a while with SIGKILL. */
   stop(): Promise<End>
 }
 
 interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'> {
-  /** What it gets beside the person's environment, in which Velmora's own settings are missing. */
+  /** Added to the person's environment, from which Velmora's own settings are removed. */
   env?: NodeJS.ProcessEnv
   takesInput?: boolean
-  /** Ends it, and lets none begin afterwards. */
+  /** Stops the program when aborted. With an aborted signal, `startProgram` throws. */
   until?: AbortSignal
-  /** Those that it starts end with it also when they have left its group: an agent's, of which nobody knows. */
+  /** Also ends processes that have left the program's group. An agent may start some without anybody knowing. */
   leavesNothing?: boolean
-  /** Pieces of its output, in whole characters. */
+  /** Called with each piece of output, which never ends within a character. */
   onOutput?: (text: string) => void
   onError?: (text: string) => void
 }
@@ -45,7 +45,7 @@ interface Options extends Pick<SpawnOptions, 'cwd' | 'windowsVerbatimArguments'>
 /** How long a program may take to end by itself, in ms. */
 const PATIENCE = 4000
 
-/** Sends a signal to a program, or to a whole group by its leader's id as a negative one. Answers whether anybody was there; 0 only asks. */
+/** Sends a signal to a process, or to the group with a negative id. Returns false if there is none; 0 only checks that. */
 const signal = (id: number, name: NodeJS.Signals | 0) => {
   try {
     return process.kill(id, name)
@@ -54,7 +54,7 @@ const signal = (id: number, name: NodeJS.Signals | 0) => {
   }
 }
 
-/** Ends all that `find` finds, and answers whether there was anybody: asks each once, and forces those that stay. */
+/** Ends all processes that `find` returns: with SIGTERM, then with SIGKILL. Resolves to whether there were any. */
 const endFound = async (find: () => number[] | Promise<number[]>) => {
   let hadAny = false
   for (const name of ['SIGTERM', 'SIGKILL'] as const) {
@@ -74,15 +74,15 @@ const endFound = async (find: () => number[] | Promise<number[]>) => {
   return hadAny
 }
 
-/** A program's group, with those that its children have made for themselves. Once it has ended, nobody knows them any more. */
+/** Finds the process groups of a program and its descendants. After its end, these can't be traced back to it any more. */
 const groupsOf = async (leader: number) => {
-  // While it is held it begins nothing more.
+  // While the program is suspended, it can't start anything new.
   if (!signal(-leader, 'SIGSTOP')) return []
   const groups = new Set([leader])
-  // Some systems take all that follows a "=" for the heading of one column.
+  // In a single `-o`, some systems take everything after the "=" for a heading.
   const columns = ['-o', 'pid=', '-o', 'ppid=', '-o', 'pgid=']
   const ps = spawn('ps', ['-A', ...columns], { stdio: ['ignore', 'pipe', 'ignore'] }).on('error', () => {})
-  // A system without it has at least the program's own group.
+  // Without `ps`, only the program's own group is found.
   const rows = (await text(ps.stdout!).catch(() => '')).split('\n').map(row => row.trim().split(/\s+/).map(Number))
   const family = new Set([leader])
   for (const one of family) {
@@ -105,26 +105,26 @@ export const endTree = async (leader: number) => {
   await endFound(() => groups.map(group => -group).filter(id => signal(id, 0)))
 }
 
-/** The variable that tells who started a program. Children have it too, wherever they go. */
+/** The environment variable with a program's mark. All descendants inherit it, even outside of the program's group. */
 export const MARK = 'RUN_BY_VELMORA'
 
-/** The programs with a mark, or one that begins so. Only Linux tells everybody the variables of a program. */
+/** Finds the processes whose mark begins with `mark`. Only Linux shows the environment of other processes. */
 const marked = async (mark: string) => {
   const ids = (await readdir('/proc').catch(() => [])).filter(name => /^\d+$/.test(name))
   const variables = await Promise.all(ids.map(id => readFile(`/proc/${id}/environ`, 'latin1').catch(() => '')))
   return ids.filter((_, at) => `\0${variables[at]}`.includes(`\0${MARK}=${mark}`)).map(Number)
 }
 
-/** Ends the programs with a mark, and answers whether there were any. */
+/** Ends the processes whose mark begins with `mark`. Resolves to whether there were any. */
 export const endMarked = (mark: string) => endFound(() => marked(mark))
 
 const running = new Set<Program>()
 
 let tellGuard = () => {}
 
-/** Has somebody else end all programs if this one is killed and can't. `guard` is the built file of that name. */
+/** Starts a watchdog that ends all programs if this process is killed. `guard` is the path of the built guard.ts. */
 export const guardPrograms = (guard: string) => {
-  // In a group of its own: Ctrl+C is for all of this one.
+  // Ctrl+C ends every process in the group of this one, so the watchdog needs its own.
   const stdio: StdioOptions = ['pipe', 'ignore', 'ignore']
   const { stdin } = spawn(process.execPath, [guard], { stdio, detached: true, windowsHide: true }).on('error', () => {})
   stdin?.on('error', () => {})
@@ -132,8 +132,8 @@ export const guardPrograms = (guard: string) => {
 }
 
 /**
- * Starts a program in a group of its own, so that it ends with everything that it starts. `command` is the program itself:
- * no shell reads its arguments. On Windows it may also be a script, such as npx, which gets them as they are.
+ * Starts a program in a process group of its own, so that everything that it starts ends with it. No shell interprets `args`, not
+ * even on Windows, where `command` may also be a script such as npx.
  */
 export const startProgram = (command: string, args: string[], options: Options = {}): Program => {
   const { env, takesInput, until, leavesNothing, onOutput, onError, ...rest } = options
@@ -150,10 +150,10 @@ export const startProgram = (command: string, args: string[], options: Options =
   const { pid } = child
   if (onOutput) child.stdout?.setEncoding('utf8').on('data', onOutput)
   if (onError) child.stderr?.setEncoding('utf8').on('data', onError)
-  // It may end before it has read everything.
+  // Writing fails if the program ends before it has read everything.
   child.stdin?.on('error', () => {})
   const allOutput = new Promise(done => child.once('close', done))
-  const left = new Promise<End>(done => {
+  const exited = new Promise<End>(done => {
     child.once('error', error => done({ code: null, signal: null, error }))
     child.once('exit', (code, signal) => done({ code, signal }))
   })
@@ -166,17 +166,17 @@ export const startProgram = (command: string, args: string[], options: Options =
     pid,
     mark,
     input: child.stdin,
-    ended: left.then(async end => {
-      // What it left behind must not go on after it was reported ended. On Windows nobody knows any more what that was.
+    ended: exited.then(async end => {
+      // Remaining children have to end before `ended` resolves. On Windows they can't be found any more.
       if (!ending && pid && process.platform !== 'win32' && signal(-pid, 0)) {
-        // Some of it may just be ending by itself.
+        // Some children may be about to end by themselves.
         await pause(100)
         end.hadLeft = !ending && signal(-pid, 0)
         await endAll()
       }
       await ending
       if (mark && (await endMarked(mark))) end.hadLeft = true
-      // Who has left the group may hold the output open.
+      // A process that has left the group may keep the output open.
       await Promise.race([allOutput, pause(500)])
       running.delete(program)
       // The signal would keep what the program has written.
@@ -185,7 +185,7 @@ export const startProgram = (command: string, args: string[], options: Options =
       return end
     }),
     stop() {
-      // Afterwards, another program may have its number.
+      // After the program's end, the system may give its id to another one.
       if (running.has(program)) void endAll()
       return program.ended
     },
@@ -196,5 +196,5 @@ export const startProgram = (command: string, args: string[], options: Options =
   return program
 }
 
-/** Ends every program that runs, for the end of our own. */
+/** Stops all running programs, before this process itself ends. */
 export const stopPrograms = () => Promise.all([...running].map(program => program.stop()))

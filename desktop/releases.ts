@@ -1,7 +1,7 @@
 import type { UpdateInfo } from '../common/desktop'
 import { isNewer } from '../common/version'
 
-/** Whether a newer version was released, by the public manifest {version, url} at this address. A failure is a no. */
+/** Looks for a newer version in the JSON file {version, url} at this address. A failed request counts as none. */
 export const checkRelease = async (manifest: string | undefined, installed: string): Promise<UpdateInfo> => {
   if (!manifest) return { tem: false }
   try {

@@ -1,9 +1,9 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-/** Answers at a free port, for this machine alone. */
+/** Starts an HTTP server on a free port, which only this machine can reach. */
 export const serveHere = async (answer: RequestListener) => {
-  // Some programs ask on a connection in the very moment in which it is closed for being idle.
+  // Idle connections stay open: some clients send a request at the very moment in which one is closed.
   const server = createServer({ keepAliveTimeout: 0 }, answer)
   await new Promise<void>((done, fail) => server.once('error', fail).listen(0, '127.0.0.1', done))
   return {

@@ -2,27 +2,27 @@ import { join } from 'node:path'
 import { readJson, replaceFile } from './files'
 import { keepUp, startOwn } from './own-service'
 
-/** The service that the page talks with, and what its deployment tells a page. */
+/** The service that the page talks to, with the settings that this service gives to every page. */
 export interface Service {
   address: string
   settings: object
-  /** Whether it has ended since then, and is there again. It waits for that. */
+  /** Whether the service has ended since that time (`Date.now()`) and runs again. Waits for a restart. */
   cameBack(since: number): Promise<boolean>
 }
 
-/** What a service tells, or why there is none. */
+/** Fetches a service's settings. Resolves to a `problem` if it doesn't answer. */
 const ask = async (address: string, patience: number): Promise<{ settings?: object; problem?: string }> => {
   try {
     const answer = await fetch(`${address}/settings.json`, { signal: AbortSignal.timeout(patience) })
     return answer.ok ? { settings: await answer.json() } : { problem: `status ${answer.status}` }
   } catch (error) {
-    // The cause names what has to be mended, such as a certificate that this computer doesn't trust.
+    // The cause is more specific, for example that this computer doesn't trust a certificate.
     const { message, cause } = error as Error & { cause?: NodeJS.ErrnoException }
     return { problem: cause?.code ?? cause?.message ?? message }
   }
 }
 
-/** The address that `VELMORA_SERVICE` names. Without one it is this machine's own service. */
+/** The address in `VELMORA_SERVICE`; undefined for this machine's own service. */
 export const namedService = () => {
   const named = process.env.VELMORA_SERVICE?.replace(/\/+$/, '')
   if (!named) return undefined
@@ -31,8 +31,8 @@ export const namedService = () => {
 }
 
 /**
- * Finds a named service, or else this machine's, which is started where none runs. A named one may be out of reach: what it
- * told last time holds then, and the page shows what this device has.
+ * Finds the named service, or else this machine's, which is started if it doesn't run. If a named one can't be reached, its
+ * latest settings are used, so that the page can show what is stored on this device.
  */
 export const findService = async (
   named: string | undefined,

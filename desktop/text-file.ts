@@ -4,10 +4,10 @@ import { changeOf } from './engine/change'
 import { inFormOf } from './engine/edit'
 import { readStart } from './files'
 
-/** How much of a file is read, in bytes: a model gets less than that. */
+/** How much of a file is read, in bytes. Models get less than that. */
 const MOST = 1024 * 1024
 
-/** Which text this is: whoever writes a file says by it what the new one was made from. */
+/** A text's hash. It is sent back with a new text, to check that nobody has changed the file meanwhile. */
 const versionOf = (text: string) => createHash('sha256').update(text).digest('hex')
 
 /** The beginning of a file as a text, whatever its encoding. */
@@ -18,10 +18,10 @@ export const readTextFile = async (place: string) => {
   return { bytes, text, isPart: all.length > MOST, isBinary: isBinary(text), version: versionOf(text) }
 }
 
-/** A text's bytes; null where the encoding lacks some of its letters. */
+/** Encodes a text; null if the encoding lacks some of its characters. */
 type Encode = (text: string) => Buffer | null
 
-/** An encoding with one byte for each letter. */
+/** An encoding with one byte for each character. */
 const letterByLetter = (encoding: string): Encode => {
   const bytes = new Map(Array.from({ length: 256 }, (_, byte) => [decode(Uint8Array.of(byte), encoding), byte]))
   return text => {
@@ -38,7 +38,7 @@ const ENCODINGS: Encode[] = [
   letterByLetter('windows-1251'),
 ]
 
-/** The bytes of a new text in the encoding of the old one, which is the one that gives its bytes again. */
+/** Encodes a new text in the encoding of the old one: the first that turns the old text into its bytes again. */
 const encodedAs = ({ bytes, text }: { bytes: Buffer; text: string }, next: string) => {
   for (const mark of ['', '\ufeff']) {
     const encode = ENCODINGS.find(encode => encode(mark + text)?.equals(bytes))
@@ -46,18 +46,18 @@ const encodedAs = ({ bytes, text }: { bytes: Buffer; text: string }, next: strin
   }
 }
 
-/** What a text makes of a file. */
+/** A new text for a file, and the one that it replaces. */
 interface Replacement {
   bytes: Buffer
-  /** The text that goes; null where there is no file yet. */
+  /** The version of the old text; null if there is no file yet. */
   from: string | null
-  /** What changes by that, as a diff shows it. */
+  /** The difference between both texts, as a diff. */
   change?: string
-  /** The text that comes. */
+  /** The version of the new text. */
   version: string
 }
 
-/** It has the line ends and the encoding of the file, and fails where it can't. */
+/** Gives a new text the line ends and the encoding of the file. Throws if the encoding lacks a character. */
 export const replacementFor = async (place: string, text: string): Promise<Replacement> => {
   const old = await readTextFile(place).catch(error => {
     if (error.code === 'ENOENT') return null

@@ -20,7 +20,7 @@ import { newWorkspace } from './workspace'
 
 const pickFolder = async () => null
 
-test('a folder is listed level by level, without what nobody reads', async () => {
+test('a folder is listed level by level, without ignored folders such as node_modules', async () => {
   const { home, project, folders } = newProject({
     'b/c/d.txt': '12345',
     'a.txt': '',
@@ -55,7 +55,7 @@ test('files are read as text in any encoding, and only those of a picked folder'
   expect(await readFile(join(home, 'segredo'))).toMatchObject({ type: 'error' })
 })
 
-test('a file is replaced whole, and outside of the picked folders only once the person said yes', async () => {
+test('a file is replaced as a whole, and outside of the picked folders only if the person allows it', async () => {
   const { home, project, folders } = newProject({ 'a.sh': 'velho' })
   const asked: Question[] = []
   let answer = false
@@ -71,7 +71,7 @@ test('a file is replaced whole, and outside of the picked folders only once the 
     return writeFile(path, 'novo', undefined, seen.success ? seen.from : undefined)
   }
   expect(await over(join(project, 'b.sh'))).toMatchObject({ success: true })
-  // Systems allow names of 255 bytes.
+  // File systems allow names of 255 bytes.
   const long = join(project, 'nova/pasta', `${'c'.repeat(240)}.txt`)
   expect(await writeFile(long, 'olá')).toMatchObject({ success: true })
   expect(readFileSync(join(project, 'b.sh'), 'utf8')).toBe('novo')
@@ -85,7 +85,7 @@ test('a file is replaced whole, and outside of the picked folders only once the 
   expect(readdirSync(project).sort()).toEqual(['a.sh', 'b.sh', 'nova'])
   expect(asked).toEqual([])
 
-  // A link doesn't make another place a part of the folder.
+  // A link inside the folder gives no access to its target outside.
   mkdirSync(join(home, 'fora'))
   symlinkSync(join(home, 'fora'), join(project, 'atalho'))
   const outside = join(project, 'atalho/x.txt')
@@ -110,7 +110,7 @@ test.each([
   ['Chinese signs of two bytes', Buffer.from('c4e3bac3cac0bde7', 'hex'), '你好\n', 'não cabe na codificação'],
   ['a picture', Buffer.of(137, 80, 78, 71, 0, 0, 0, 13), 'três\n', 'é binário'],
   ['more than can be compared', 'x'.repeat(2 ** 20 + 1), 'três\n', 'longo demais'],
-])('a text takes a file’s place in its own form, or not at all: %s', async (_, old, text, expected) => {
+])('a new text gets the encoding and line ends of the file, or isn’t written: %s', async (_, old, text, expected) => {
   const { project, folders } = newProject()
   const path = join(project, 'a.txt')
   writeFileSync(path, old)
@@ -126,7 +126,7 @@ test.each([
   expect(await readFile(path, project)).toMatchObject({ version: written.success && written.version })
 })
 
-test('nobody’s change is written over that the person hasn’t seen go', async () => {
+test('a file isn’t overwritten if it has changed since the person saw the diff', async () => {
   const { home, project, folders } = newProject({ 'a.txt': 'um\ndois\n' })
   const outside = join(home, 'fora.txt')
   writeFileSync(outside, 'um\n')
@@ -149,7 +149,7 @@ test('nobody’s change is written over that the person hasn’t seen go', async
   expect(readFileSync(outside, 'utf8')).toBe('outro\n')
 })
 
-test('who names a folder reaches what really lies in it, and no other picked one', async () => {
+test('a call that names a folder can’t reach other picked folders, not even through a link', async () => {
   const { home, project, folders } = newProject({ 'a.txt': 'olá' })
   const other = join(home, 'outra')
   const secret = join(other, 'segredo.txt')
@@ -172,14 +172,14 @@ test('who names a folder reaches what really lies in it, and no other picked one
   expect(readdirSync(other)).toEqual(['segredo.txt'])
   expect(readFileSync(secret, 'utf8')).toBe('velho')
 
-  // The folder itself may be known by a link.
+  // The named folder itself may be a link.
   const linked = join(home, 'atalho')
   expect(await workspace.readFile(join(linked, 'a.txt'), linked)).toMatchObject({ type: 'text', content: 'olá' })
   expect(await workspace.writeFile(join(linked, 'b.txt'), 'novo', linked)).toMatchObject({ success: true })
   expect(asked).toEqual([])
 })
 
-test.skipIf(process.platform === 'win32')('pipes that nobody writes to hold up no other file', async () => {
+test.skipIf(process.platform === 'win32')('pipes that nobody writes to don’t block other files', async () => {
   const { project, folders } = newProject({ 'a.txt': 'olá' })
   const pipes = Array.from({ length: 8 }, (_, at) => join(project, `${at}`))
   execFileSync('mkfifo', pipes)
@@ -188,7 +188,7 @@ test.skipIf(process.platform === 'win32')('pipes that nobody writes to hold up n
   expect(read.at(-1)).toMatchObject({ type: 'text', content: 'olá' })
 })
 
-test('a folder that has another name by now isn’t made anew, neither for a thread nor for an agent', async () => {
+test('writing to a renamed folder fails instead of creating it again, for threads and agents', async () => {
   const { project, folders } = newProject()
   const { writeFile } = newWorkspace({ ask: async () => true, pickFolder }, folders)
   renameSync(project, `${project} novo`)

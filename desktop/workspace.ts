@@ -10,19 +10,19 @@ import type { ProgramWindow } from './window'
 const notPicked = 'esta pasta não foi escolhida neste computador.'
 const changed = 'este arquivo acaba de mudar.\n\nAplique de novo para ver o que muda agora.'
 
-/** Whatever goes wrong is for the person to read. */
+/** Turns an error into a message that the page shows. */
 const tried = <Done extends object>(work: () => Promise<Done>) =>
   work().then(
     done => ({ success: true as const, ...done }),
     error => ({ success: false as const, error: problemOf(error) }),
   )
 
-/** Everything below a folder, level by level. Links are listed and not followed: they may lead anywhere, or in a circle. */
+/** Lists everything below a folder, level by level. Links aren't followed: they may lead anywhere, or in a circle. */
 const listTree = async (folder: string) => {
   const entries: WorkspaceEntry[] = []
   const folders = [folder]
   for (const place of folders) {
-    // One that can't be read has nothing to show.
+    // A folder that can't be read is shown as empty.
     for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
       const isDirectory = entry.isDirectory()
       if (isDirectory && IGNORED.includes(entry.name)) continue
@@ -41,13 +41,13 @@ const listTree = async (folder: string) => {
   return entries
 }
 
-/** Serves the folders that threads are linked to. */
+/** Gives the page access to the folders that threads are linked to. */
 export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, folders: Folders): Workspace => {
-  /** Where something of a folder really is, null where a link leads out of it. Without a folder, any picked one will do. */
+  /** Resolves a path with all its links. Null if it is outside of `folder`, or without one, of all picked folders. */
   const find = (path: string, folder = path) => {
     const root = folders.find(folder)
     const place = folders.find(path)
-    // It isn't made anew: nobody would look for the file there.
+    // Writing would create the folder again, where nobody would look for the file.
     if (root && folder !== path && !existsSync(root)) throw new Error('a pasta vinculada não existe mais neste lugar.')
     return root && place && isWithin(root, place) ? place : null
   }
@@ -57,9 +57,9 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
     throw new Error(folders.find(folder) ? 'isto fica fora da pasta vinculada.' : notPicked)
   }
 
-  /** Lets the person allow a file outside of the folder, and answers which text of it they have seen go. */
+  /** Asks whether a file outside of the folder may be written. Resolves to the version whose diff the person has seen. */
   const askOutside = async (place: string, text: string) => {
-    // What lies there, and why it can't be replaced, is for the page only then.
+    // The page learns only after a yes whether there is a file, and why it can't be replaced.
     const { from, change } = await replacementFor(place, text).catch(() => ({ from: null, change: undefined }))
     const isAllowed = await window.ask({
       title: 'Salvar fora da pasta vinculada?',
@@ -77,7 +77,7 @@ export const newWorkspace = (window: Pick<ProgramWindow, 'ask' | 'pickFolder'>, 
     selectFolder: window.pickFolder,
     async readTree(folder) {
       const place = placeIn(folder)
-      // Under the name by which the page knows it, which may lead through a link.
+      // The page gets paths that begin with `folder` as it wrote it, even if that is a link.
       const entries = await listTree(place)
       return entries.map(entry => ({ ...entry, path: folder + entry.path.slice(place.length) }))
     },

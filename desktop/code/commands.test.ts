@@ -28,7 +28,7 @@ const newPanel = () => {
   return { ...commands, output, run, hadLeft: () => left, leave: () => set('bruno') }
 }
 
-test('a command runs in its project, and tells both outputs and its end', async () => {
+test('a command runs in its project, and reports its output, its errors and its exit code', async () => {
   const { run, output, termRun } = newPanel()
   expect(await run('ls; read x; echo falhou >&2; exit 3')).toBe(3)
   expect(output).toEqual({ saida: 'ação.txt\n', erro: 'falhou\n' })
@@ -37,7 +37,7 @@ test('a command runs in its project, and tells both outputs and its end', async 
   await expect(termRun('ls', home)).rejects.toThrow('Abra uma pasta de projeto antes.')
 })
 
-test('one command runs at a time, until it is stopped or its person leaves', async () => {
+test('one command runs at a time, until it is stopped or its account signs out', async () => {
   const { run, termRun, termStop, leave } = newPanel()
   expect(await termStop()).toEqual({ parado: false })
   const first = run('sleep 60')
@@ -50,7 +50,7 @@ test('one command runs at a time, until it is stopped or its person leaves', asy
 })
 
 test.skipIf(process.platform === 'win32')(
-  'whoever signs in next reads nothing of a command, also not its last words',
+  'the next account sees no output of a command, not even what it prints while it ends',
   async () => {
     const { run, output, leave, termSaid } = newPanel()
     const end = run("trap 'echo senha; exit' TERM; echo começou; while :; do sleep 0.1; done")
@@ -63,7 +63,7 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-test.skipIf(process.platform === 'win32')('whoever leaves a server behind hears that it was ended', async () => {
+test.skipIf(process.platform === 'win32')('a command reports that its background processes were ended', async () => {
   const { run, hadLeft } = newPanel()
   expect(await run('sleep 60 & echo no ar')).toBe(0)
   expect(hadLeft()).toBe(true)
@@ -71,7 +71,7 @@ test.skipIf(process.platform === 'win32')('whoever leaves a server behind hears 
   expect(hadLeft()).toBeFalsy()
 })
 
-test('of a flood only the latest arrives', async () => {
+test('of too much output, only the latest part arrives', async () => {
   const { run, output } = newPanel()
   expect(await run('yes | head -c 50000000; echo fim')).toBe(0)
   expect(output.saida.length).toBeLessThan(20_000_000)

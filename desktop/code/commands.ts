@@ -4,18 +4,18 @@ import type { Account } from '../account'
 import type { Folders } from '../folders'
 import { type Program, startProgram } from '../process'
 
-/** How long output is gathered before the page gets it, in ms, and how many characters of it then go there. */
+/** How long output is collected before the page gets it, in ms, and to how many characters it is cut if that is too much. */
 const [EVERY, MOST] = [50, 64 * 1024]
-/** How much of what was told is kept for a page that is loaded anew, in characters; and what each piece counts for itself. */
+/** How many characters of output are kept for a page that is reloaded, and how many each piece counts in addition. */
 const [KEPT, PIECE] = [400_000, 100]
-/** What the page takes in a millisecond, in characters. A flood that comes faster would go on long after its end. */
+/** How many characters the page can process in a millisecond. Faster output would keep arriving long after its end. */
 const PACE = 400
 
-/** Hands output on now and then. Of a flood only the latest goes through, as in a terminal that scrolls. */
+/** Collects output, and passes it on at intervals. If there is too much, only the latest part is passed on. */
 const gatherer = (hand: (canal: TerminalChunk['canal'], texto: string) => void) => {
   let gathered: Pick<TerminalChunk, 'canal' | 'texto'>[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** When the page has taken what it got last. */
+  /** The time at which the page will have processed the previous output. */
   let ready = 0
   const flush = () => {
     clearTimeout(timer)
@@ -34,14 +34,14 @@ const gatherer = (hand: (canal: TerminalChunk['canal'], texto: string) => void) 
     else gathered.push({ canal, texto: text })
     const newest = gathered.at(-1)!
     if (newest.texto.length > 2 * MOST) newest.texto = `[…]${newest.texto.slice(-MOST)}`
-    // Many short pieces on both channels are a flood too.
+    // Many short pieces that alternate between the channels have to be limited, too.
     if (gathered.length > 1000) gathered.shift()
     timer ??= setTimeout(flush, Math.max(EVERY, ready - Date.now()))
   }
   return { add, flush }
 }
 
-/** Without a profile, whose greeting would stand in the output. It would also write in the letters of another age. */
+/** On Windows: without a profile, which could print a greeting, and with UTF-8 as the encoding of the output. */
 const shellFor = (command: string): [string, string[]] =>
   process.platform === 'win32'
     ? [
@@ -55,7 +55,7 @@ const shellFor = (command: string): [string, string[]] =>
       ]
     : ['/bin/sh', ['-c', command]]
 
-/** Runs one command of the person's at a time. Two in one folder would get in each other's way. */
+/** Runs the person's commands, one at a time: two in one folder would get in each other's way. */
 export const newCommands = (folders: Folders, account: Account) => {
   const chunks = newNotice<[TerminalChunk]>()
   const ends = newNotice<[TerminalEnd]>()
@@ -80,7 +80,7 @@ export const newCommands = (folders: Folders, account: Account) => {
       if (!cwd) throw new Error('Abra uma pasta de projeto antes.')
       if (current) throw new Error(COMMAND_RUNS)
       const id = ++last
-      // What it says while it ends is not for whoever signs in next.
+      // The next account must not see what the command prints while it ends.
       const owner = account.id
       const { add, flush } = gatherer((canal, texto) => {
         if (account.id !== owner) return
@@ -91,7 +91,7 @@ export const newCommands = (folders: Folders, account: Account) => {
       keep({ id, pasta, canal: 'cmd', texto: `$ ${comando}\n` })
       current = startProgram(...shellFor(comando), {
         cwd,
-        // What comes is shown as text.
+        // The page shows plain text, without colours.
         env: { FORCE_COLOR: '0', NO_COLOR: '1' },
         onOutput: text => add('saida', text),
         onError: text => add('erro', text),
@@ -107,7 +107,7 @@ export const newCommands = (folders: Folders, account: Account) => {
       return { id }
     },
     async termStop() {
-      // It stays the current one until it has ended, which is then told.
+      // `current` stays set until the command has ended, which `onTermEnd` reports.
       void current?.stop()
       return { parado: !!current }
     },

@@ -40,7 +40,7 @@ export const newEngines = ({ engines, account, host }: Options) => {
     async start(config: CodeStartConfig = {}) {
       const before = active
       active = config.motor === 'harness' ? engines.harness : engines.opencode
-      // However badly the engine before it ends, the next one starts.
+      // The new engine starts even if the old one can't be stopped.
       if (before !== active) await before.stop().catch(() => {})
       return active.start({ ...config, ...host })
     },

@@ -5,10 +5,10 @@ import { expect, test, vi } from 'vitest'
 import { newProject } from '../fixture'
 import { newGit } from './git'
 
-const git = (cwd: string, ...words: string[]) =>
-  execFileSync('git', ['-c', 'user.name=Ana', '-c', 'user.email=ana@exemplo.com', ...words], { cwd, stdio: 'pipe' })
+const git = (cwd: string, ...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=Ana', '-c', 'user.email=ana@exemplo.com', ...args], { cwd, stdio: 'pipe' })
 
-test('changes are told from the project on, which may lie within the repository', async () => {
+test('changed files are named relative to the project, which may be a subfolder of the repository', async () => {
   const { project, put, folders } = newProject({
     'fora.txt': 'a\n',
     'app/ação.txt': 'um\ndois\n',
@@ -52,7 +52,7 @@ test('changes are told from the project on, which may lie within the repository'
     expect(await gitDiff(path, app)).toEqual({ ok: false })
 })
 
-test('looking at a repository runs none of the programs that it names', async () => {
+test('showing the changes in a repository runs none of the programs in its settings', async () => {
   const { home, project, put, folders } = newProject({
     'a.txt': 'a\n',
     'grande.txt': 'a\n',
@@ -103,12 +103,12 @@ test('looking at a repository runs none of the programs that it names', async ()
   expect(await gitDiff('a.txt', project)).toMatchObject({ diff: expect.stringContaining('+outra') })
   expect(await gitDiff('outro', project)).toMatchObject({ diff: expect.stringContaining('+Subproject commit') })
   expect(existsSync(trace)).toBe(false)
-  // The same without the care would have run them.
+  // An ordinary `git status` does run them.
   git(project, 'status')
   expect(existsSync(trace)).toBe(true)
 })
 
-test('nothing runs either where a filter hides behind more settings than anybody reads', async () => {
+test('no filter runs if the repository has too many settings to check', async () => {
   const { home, project, put, folders } = newProject({ 'a.txt': 'a\n', '.gitattributes': 'a.txt filter=mau\n' })
   git(project, 'init', '-q')
   git(project, 'add', '.')

@@ -4,26 +4,26 @@ import type { ChangedFile, VelmoraCode } from '../../common/desktop'
 import { type Folders, isWithin, realPath } from '../folders'
 import { startProgram } from '../process'
 
-/** How long git may take, in ms, and how much it may say, in characters. */
+/** How long git may run, in ms, and how many characters of its output are read. */
 const [PATIENCE, MOST] = [15_000, 16 * 1024 * 1024]
-/** The longest new file that is counted, and that is shown, in lines. */
+/** How many lines of a new file are counted, and how many are shown. */
 const [COUNTED, SHOWN] = [20_000, 3000]
-/** How long the lines of new files are counted, in ms. Where nobody told git what to ignore, tens of thousands are new. */
+/** How long the lines of new files are counted, in ms. Without a .gitignore, there may be tens of thousands of files. */
 const COUNTING = 1000
 
 /**
- * Looking at a folder must run nothing that its own settings name: no watcher, hook, pager or filter, and nothing that fetches
- * what is missing.
+ * Git must not run anything that the repository's own settings name: no watcher, hook, pager or filter, and no download of
+ * missing objects.
  */
 const QUIET = '--no-pager --no-optional-locks --literal-pathspecs -c core.fsmonitor=false -c core.quotePath=false'
   .split(' ')
   .concat('-c', `core.hooksPath=${process.platform === 'win32' ? 'NUL' : '/dev/null'}`)
 const ENVIRONMENT = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1', GIT_TERMINAL_PROMPT: '0' }
 
-/** What git said, cut where it said too much or took too long; null where there is no git. */
-const ask = async (cwd: string, words: string[], settings = {}) => {
+/** Runs git, and resolves to its output, which is cut if it is too long or git too slow. Null if git can't be started. */
+const ask = async (cwd: string, args: string[], settings = {}) => {
   let said = ''
-  const { ended, stop } = startProgram('git', [...QUIET, ...words], {
+  const { ended, stop } = startProgram('git', [...QUIET, ...args], {
     cwd,
     env: { ...ENVIRONMENT, ...settings },
     until: AbortSignal.timeout(PATIENCE),
@@ -38,16 +38,16 @@ const ask = async (cwd: string, words: string[], settings = {}) => {
 
 const run = async (...asked: Parameters<typeof ask>) => (await ask(...asked))?.said ?? null
 
-/** Parts that end with a zero byte, so that any name can stand in them. */
+/** Splits output in which each part ends with a zero byte, since paths may contain any other one. */
 const records = (text: string) => text.split('\0').slice(0, -1)
 
 /**
- * The filters that the repository itself has, switched off. Those of the person's own settings stay, except that of Git LFS
- * where the repository gives it extensions: these are programs too. Null where its settings are too long to look through.
+ * Returns variables that switch off the filters in the repository's own settings. The person's own filters stay, except for Git
+ * LFS if the repository gives it extensions, since these are programs too. Null if there are too many settings to check.
  */
 const withoutFilters = async (cwd: string) => {
-  const words = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^(filter|lfs\\.extension)\\.']
-  const found = await ask(cwd, words)
+  const args = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', '^(filter|lfs\\.extension)\\.']
+  const found = await ask(cwd, args)
   if (!found?.isWhole) return null
   const all = records(found.said)
   const names = new Set<string>()
@@ -61,7 +61,7 @@ const withoutFilters = async (cwd: string) => {
     [`${name}.process`, ''],
     [`${name}.required`, 'false'],
   ])
-  // As variables, since a name in git's own words ends at its first "=", and a repository may choose one with it.
+  // Set by variables, since the option `-c` ends a name at its first "=", and the repository may have chosen one with it.
   const first = Number(process.env.GIT_CONFIG_COUNT) || 0
   const variables = off.flatMap(([name, value], at) => [
     [`GIT_CONFIG_KEY_${first + at}`, name],
@@ -70,20 +70,20 @@ const withoutFilters = async (cwd: string) => {
   return Object.fromEntries([['GIT_CONFIG_COUNT', `${first + off.length}`], ...variables])
 }
 
-/** Nothing runs within a submodule: it has settings of its own, which nobody has looked through. */
+/** Git doesn't look for changes inside submodules: their own settings, which weren't checked, could run something. */
 const STATUS = 'status --porcelain=v1 -z --ignore-submodules=dirty'.split(' ')
 const DIFF = 'diff --no-color --no-ext-diff --no-textconv --ignore-submodules=dirty --submodule=short --relative'.split(
   ' ',
 )
 
-/** Added and deleted lines by path, summed over both lists. */
+/** The numbers of added and deleted lines by path, summed over all lists. */
 const countLines = (lists: string[]) => {
   const counts = new Map<string, { a: number; d: number }>()
   for (const list of lists) {
     const parts = records(list)
     for (let at = 0; at < parts.length; at++) {
       const [added, deleted, ...path] = parts[at].split('\t')
-      // A moved file's two names follow on their own.
+      // A renamed file has no path here. Its old and its new name are the next two parts.
       const name = path.join('\t') || parts[(at += 2)]
       const { a, d } = counts.get(name) ?? { a: 0, d: 0 }
       counts.set(name, { a: a + (Number(added) || 0), d: d + (Number(deleted) || 0) })
@@ -92,7 +92,7 @@ const countLines = (lists: string[]) => {
   return counts
 }
 
-/** The beginning of a new file of the project: up to so many lines, and no more than git may say. */
+/** Reads up to `lines` lines of a new file, and at most `MOST` bytes. */
 const beginningOf = async (cwd: string, path: string, lines: number) => {
   const real = realPath(join(cwd, path))
   if (!real || !isWithin(cwd, real) || !statSync(real, { throwIfNoEntry: false })?.isFile()) return []
@@ -100,7 +100,7 @@ const beginningOf = async (cwd: string, path: string, lines: number) => {
   let breaks = 0
   try {
     for await (const piece of createReadStream(real, { encoding: 'utf8', end: MOST })) {
-      // It has no lines, as git sees it too.
+      // This is a binary file. Git doesn't count its lines either.
       if (piece.includes('\0')) return []
       text += piece
       breaks += piece.split('\n').length - 1
@@ -126,7 +126,7 @@ export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDi
     if (isInside !== 'true') return { ok: false, semRepo: true }
     const filters = await withoutFilters(cwd)
     if (!filters) return { ok: false }
-    const git = async (...words: string[]) => (await run(cwd, words, filters)) ?? ''
+    const git = async (...args: string[]) => (await run(cwd, args, filters)) ?? ''
     const status = await git(...STATUS, '-uall', '--', '.')
     const counts = countLines([
       await git(...DIFF, '--numstat', '-z'),
@@ -138,7 +138,7 @@ export const newGit = (folders: Folders): Pick<VelmoraCode, 'gitStatus' | 'gitDi
     for (let at = 0; at < parts.length; at++) {
       const pair = parts[at].slice(0, 2)
       const p = parts[at].slice(3 + prefix.length)
-      // The old name of a moved or copied one.
+      // The next part is the old name of a renamed or copied file.
       if (/[RC]/.test(pair)) at++
       const isCounted = pair === '??' && performance.now() < end
       const { a, d } = counts.get(p) ?? { a: isCounted ? (await beginningOf(cwd, p, COUNTED)).length : 0, d: 0 }

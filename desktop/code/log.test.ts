@@ -7,7 +7,7 @@ const said = (sessionID: string, textID: string, text = ''): EngineEvent => ({
   data: { sessionID, turno: 1, assistantMessageID: 'm', textID, text },
 })
 
-test('what is kept has a limit, and events have their numbers whatever was forgotten', () => {
+test('the log drops its oldest events when it is full, and numbers the new ones without a gap', () => {
   const log = newLog()
   const session = { id: 'a', waiting: [], saying: [] }
   log.add(said('b', '0'))
@@ -20,7 +20,7 @@ test('what is kept has a limit, and events have their numbers whatever was forgo
   expect(numbers()).toEqual([10])
 })
 
-test('a question that nobody waits for any more isn’t asked again', () => {
+test('the log leaves out questions that are no longer open', () => {
   const log = newLog()
   const ask = (id: string): EngineEvent => ({
     type: 'question.v2.asked',

@@ -1,22 +1,22 @@
 import type { EngineEvent, EngineSession } from '../../common/coding'
 
-/** Characters that are kept of what all sessions have told, as JSON: the latest turns, with the files that were written there. */
+/** How many characters of events are kept, as JSON: enough for the latest turns, with the files written there. */
 const MOST = 16 * 1024 * 1024
 
-/** All that engines tell, numbered session by session. Whoever has missed something asks for what came from a number on. */
+/** Keeps the events of the engines, numbered by session, so that a page can ask for those that it has missed. */
 export const newLog = () => {
-  /** How many events each session has told. It counts on, whatever is forgotten: the page takes no number twice. */
+  /** How many events each session has had. Never reset, since the page ignores numbers that it already knows. */
   const counts = new Map<string, number>()
   let kept: { id: string; n: number; text: string }[] = []
   let length = 0
   return {
-    /** Keeps an event, and gives it its number. */
+    /** Stores an event, and returns it with its number. */
     add(event: EngineEvent): EngineEvent {
       const { sessionID: id } = event.data
       if (!id) return event
       const n = counts.get(id) ?? 0
       const numbered = { ...event, n }
-      // What is being said comes as a whole once it has ended.
+      // Deltas aren't stored, since the whole text follows in an event of its own.
       if ('delta' in event.data) return numbered
       const text = JSON.stringify(numbered)
       counts.set(id, n + 1)
@@ -25,7 +25,7 @@ export const newLog = () => {
       while (length > MOST) length -= kept.shift()!.text.length
       return numbered
     },
-    /** What a session has told from a number on, without questions that nobody waits for any more, and what it is saying. */
+    /** A session's events from number `n` on, without settled questions, and the unfinished parts of its answer. */
     since({ id, waiting, saying }: Pick<EngineSession, 'id' | 'waiting' | 'saying'>, n: number): EngineEvent[] {
       const open = new Set(waiting.map(({ data }) => 'id' in data && data.id))
       const told = kept.filter(one => one.id === id && one.n >= n).map(({ text }): EngineEvent => JSON.parse(text))

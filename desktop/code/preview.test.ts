@@ -16,7 +16,7 @@ writeFileSync(join(home, 'segredo.txt'), 'segredo')
 symlinkSync(join(home, 'segredo.txt'), join(project, 'atalho.txt'))
 symlinkSync(join(project, '.env'), join(project, 'ambiente.txt'))
 
-/** As it stands: `fetch` would tidy the path up. */
+/** Requests exactly this path, which `fetch` would normalise. */
 const ask = (base: string, path: string) =>
   new Promise<string>((done, fail) => {
     const { port, pathname } = new URL(base)
@@ -28,7 +28,7 @@ const ask = (base: string, path: string) =>
     request.on('error', fail)
   })
 
-test('a preview gets the files of its project, and nothing beside them', async () => {
+test('a preview gets the files of its project, but no hidden ones, and none outside of it', async () => {
   const { account, set } = newAccount()
   const { previewStart } = newPreview(folders, account)
   const { base } = await previewStart(project)
@@ -56,7 +56,7 @@ test('a preview gets the files of its project, and nothing beside them', async (
   await expect(ask(base, '/index.HTML')).rejects.toThrow()
 })
 
-test.runIf(process.platform === 'linux')('a file is closed when the preview leaves before its end', async () => {
+test.runIf(process.platform === 'linux')('a file is closed when the preview stops loading it', async () => {
   writeFileSync(join(project, 'filme.mp4'), Buffer.alloc(8 * 1024 * 1024))
   const { previewStart } = newPreview(folders, newAccount().account)
   const { base } = await previewStart(project)

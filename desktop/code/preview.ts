@@ -9,13 +9,13 @@ import type { Account } from '../account'
 import { type Folders, isWithin, realPath } from '../folders'
 import { serveHere } from '../serve'
 
-/** What a preview's scripts have no business with: settings with passwords, and the project's history. */
-const isHidden = (way: string) => way.split(/[/\\]/).some(name => name.startsWith('.'))
+/** Hidden files may hold passwords or the project's history, which the scripts in a preview must not read. */
+const isHidden = (path: string) => path.split(/[/\\]/).some(name => name.startsWith('.'))
 
-/** Answers for one file of the folder. `way` is what stands behind the address's secret part. */
-const answer = (folder: string, way: string, response: ServerResponse) => {
+/** Serves one file of the folder. `path` is the part of the address after its secret. */
+const answer = (folder: string, path: string, response: ServerResponse) => {
   const refuse = (status: number, text: string) => void response.writeHead(status).end(text)
-  const place = resolve(folder, way.replace(/^\/+/, ''))
+  const place = resolve(folder, path.replace(/^\/+/, ''))
   const real = realPath(place)
   if (!isWithin(folder, place) || !real || !isWithin(folder, real)) return refuse(403, 'fora da pasta do projeto')
   if (isHidden(relative(folder, real)) || !statSync(real, { throwIfNoEntry: false })?.isFile()) {
@@ -24,14 +24,14 @@ const answer = (folder: string, way: string, response: ServerResponse) => {
   const file = createReadStream(real)
   file.on('open', () => {
     response.writeHead(200, { 'Content-Type': typeOf(place), 'Cache-Control': 'no-store' })
-    // A page that looks at a film leaves most of it: the file is closed then too.
+    // A browser often loads only a part of a video. `pipeline` closes the file even then.
     pipeline(file, response, () => {})
   })
   file.on('error', () => response.headersSent || refuse(404, 'nao encontrado'))
 }
 
 const serve = async (folder: string) => {
-  // Other programs of this machine can't guess it.
+  // Without this part of the address, other programs of this machine could read the files.
   const secret = `/${randomBytes(12).toString('hex')}`
   const { address, close } = await serveHere(({ url }, response) => {
     let path: string
@@ -47,8 +47,8 @@ const serve = async (folder: string) => {
 }
 
 /**
- * Serves one project's files to its preview, at an address of its own: what a model wrote runs there, and reaches nothing of
- * the program.
+ * Serves one project's files to its preview, at an origin of its own: a model wrote the scripts that run there, and they must not
+ * reach the program's page.
  */
 export const newPreview = (folders: Folders, account: Account) => {
   let running: { folder: string; served: ReturnType<typeof serve> } | undefined

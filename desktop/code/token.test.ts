@@ -6,7 +6,7 @@ import { newProject } from '../fixture'
 import type { Keychain } from '../window'
 import { newDeviceToken } from './token'
 
-/** Whatever another one has sealed is nothing to it. */
+/** A fake keychain. It can't decrypt what one with another name has encrypted. */
 const keychain = (name: string): Keychain => ({
   seal: async text => Buffer.from(name + Buffer.from(text).toString('base64')),
   unseal: async sealed =>
@@ -24,7 +24,7 @@ const start = (person: string | null, chain: Keychain = keychain('A')) => {
   return { ...token.calls, get: token.get, set }
 }
 
-test('a device token stays with its account, encrypted, until that leaves', async () => {
+test('a device token is stored encrypted until its account signs out', async () => {
   const first = start('ana')
   await expect(first.tokenSet('outro_123')).rejects.toThrow('Token de dispositivo inválido.')
   expect(await first.tokenHas()).toBe(false)
@@ -41,7 +41,7 @@ test('a device token stays with its account, encrypted, until that leaves', asyn
 test.each([
   ['somebody else', 'bruno', keychain('A')],
   ['another keychain', 'ana', keychain('B')],
-])('%s finds no token, and it goes', async (_, person, chain) => {
+])('%s can’t read the token, which is then deleted', async (_, person, chain) => {
   await start('ana').tokenSet('vel_123')
   expect(await start(person, chain).get()).toBeNull()
   expect(existsSync(file)).toBe(false)

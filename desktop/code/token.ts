@@ -10,8 +10,8 @@ interface Kept {
 }
 
 /**
- * The token with which the engines reach the service as this account. It outlives a sign-in, so it is written only
- * encrypted, never goes back to the page, and is forgotten as soon as its account has gone.
+ * The token with which the engines call the service for this account. It stays valid after a sign-out, so it is only stored
+ * encrypted, never returned to the page, and deleted when the account signs out.
  */
 export const newDeviceToken = (file: string, keychain: Keychain, account: Account) => {
   let memory: Kept | null = null
@@ -29,7 +29,7 @@ export const newDeviceToken = (file: string, keychain: Keychain, account: Accoun
   const get = async () => {
     memory ??= await read()
     if (memory && memory.account === account.id) return memory.token
-    // Of another account, or of a keychain that is no more: a new one is asked for.
+    // The token belongs to another account, or can't be decrypted. The page then creates a new one.
     await clear()
     return null
   }

@@ -5,29 +5,29 @@ import { beginning, filled } from '../../common/text'
 import { newId } from './id'
 import { pass, type Session, tell, turnOf } from './session'
 
-/** The access that a page asks for. */
+/** The access mode in a request of the page. Anything unknown counts as "workspace". */
 export const accessFrom = (mode: unknown) => (mode === 'readonly' || mode === 'full' ? mode : 'workspace')
 
-/** What an agent hears whose question the person has left to it. */
+/** What the agent reads if the person doesn't answer its question. */
 export const LEFT_TO_IT = 'A pessoa preferiu não responder. Prossiga com a sua melhor avaliação.'
 
-/** What a person decides about, as `EnginePermissionRequest` has it. */
+/** What the person reads before they allow something. */
 export type Asking = { words: Words; target: string; always?: Words } & Pick<
   EnginePermissionRequest,
   'given' | 'change'
 >
 
-/** Something that an agent wants to do, and asks for first. */
+/** Something that an agent wants to do, for which it may have to ask the person. */
 export interface Step extends Pick<EnginePermissionRequest, 'action' | 'pattern' | 'source'> {
-  /** It goes further than what "always" was said to. */
+  /** True if the person is asked even after they said "always". */
   isBeyond?: boolean
   ask(): Asking | Promise<Asking>
 }
 
-/** What a question belongs to. */
+/** The context in which the person is asked something. */
 export interface Moment {
   session: Session
-  /** The access that holds now: it may change while the person thinks. */
+  /** The current access mode, which may change while the person decides. */
   settings: { acesso: AccessMode }
   /** Aborted when the person stops the agent. */
   signal: AbortSignal
@@ -47,7 +47,7 @@ export const waitForPerson = async (
   return orStopped(answered, signal).finally(() => waiting.delete(id))
 }
 
-/** Takes back the questions about what the agent may no longer do at all: nobody can allow that now. */
+/** Rejects the open questions about actions for which `isLeft` returns false: the agent may no longer do these at all. */
 export const withdraw = (session: Session, isLeft: (action: string) => boolean) => {
   for (const [id, { answer, step }] of session.waiting) {
     if (!step || isLeft(step.action)) continue
@@ -56,11 +56,11 @@ export const withdraw = (session: Session, isLeft: (action: string) => boolean) 
   }
 }
 
-/** Tells the page what the agent does unasked from now on. */
+/** Tells the page what the agent may do from now on without asking. */
 const tellAllowed = (session: Session) =>
   tell(session, 'session.next.permission.kept', { always: [...session.allowed.values()] })
 
-/** What an agent asks for side by side, one "always" answers. */
+/** An "always" also answers the open questions about the same pattern. */
 const answerCovered = (session: Session, pattern: string) => {
   for (const [id, { answer, step }] of session.waiting) {
     if (step?.pattern !== pattern || step.isBeyond) continue
@@ -69,7 +69,7 @@ const answerCovered = (session: Session, pattern: string) => {
   }
 }
 
-/** Takes back every "always". */
+/** Revokes every "always" of the session. */
 export const askAgain = (session: Session) => {
   if (!session.allowed.size) return
   session.allowed.clear()
@@ -77,8 +77,8 @@ export const askAgain = (session: Session) => {
 }
 
 /**
- * Asks the person where they want to be asked. Files may change while they think: what they allowed is what they were `shown`,
- * and anything else is a question of its own.
+ * Whether the agent may take a step. Asks the person unless the access mode or an "always" allows it. Files may change while the
+ * person decides, so a yes only counts for what was `shown`; otherwise the person is asked again.
  */
 export const isAllowed = async (step: Step, moment: Moment, shown?: Asking): Promise<boolean> => {
   const { session, settings } = moment

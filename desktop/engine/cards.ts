@@ -5,7 +5,7 @@ import { changeOf } from './change'
 import { pathIn, placeIn } from './project'
 import type { Change } from './writing'
 
-/** How the person is asked for what an agent does, whichever engine it works in. */
+/** The questions to the person about what an agent wants to do, the same for both engines. */
 
 export const runCard = (command: string): Asking => ({
   words: { text: 'Rodar o comando: {alvo}', values: { alvo: command } },
@@ -13,10 +13,10 @@ export const runCard = (command: string): Asking => ({
   always: { text: 'rodar qualquer comando' },
 })
 
-/** A file by its own name: a link to it may have any other. */
+/** The path of the file itself, since a link to it may have a misleading name. */
 const nameOf = (project: string, file: string) => pathIn(project, placeIn(project, file))
 
-/** A card for what becomes of files, to the last line. */
+/** Creates questions about changes of files, with the complete diff. */
 const changeCard =
   (text: string, always: string) =>
   (project: string, changes: Change[]): Asking => {
@@ -38,7 +38,7 @@ export const writeCard = changeCard('Escrever o arquivo {alvo}', 'escrever qualq
 export const editCard = changeCard('Editar o arquivo {alvo}', 'editar qualquer arquivo do projeto')
 export const deleteCard = changeCard('Apagar o arquivo {alvo}', 'apagar qualquer arquivo do projeto')
 
-/** For a tool of somebody else's. Whoever allows it has read all that it gets: anything may stand at its end. */
+/** For a tool that strangers wrote. The person reads all of its arguments, since anything may be at their end. */
 const otherCard = (words: Words, given: object, always: Words): Asking => ({
   words,
   target: '',
@@ -47,7 +47,7 @@ const otherCard = (words: Words, given: object, always: Words): Asking => ({
 })
 
 export const serverCard = (server: string, name: string, given: object) => {
-  // Others chose these names.
+  // Strangers chose these names, which may contain characters that mislead the person.
   const values = { servidor: undisguisedLine(server), tool: undisguisedLine(name) }
   return otherCard({ text: 'Plugin {servidor} → {tool}', values }, given, { text: 'usar {tool} de {servidor}', values })
 }

@@ -25,4 +25,4 @@ test.each([
     `A\n${'}\n'.repeat(400)}B\n`,
     '-a\n+A\n }\n }\n }\n@@ … @@\n }\n }\n }\n-b\n+B',
   ],
-])('%s', (_, before, after, change) => expect(changeOf(before, after)).toBe(change))
+])('the diff shows %s', (_, before, after, change) => expect(changeOf(before, after)).toBe(change))

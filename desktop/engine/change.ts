@@ -4,19 +4,19 @@ const linesOf = (text: string) => (text ? text.replace(/\r?\n$/, '').split(/\r?\
 
 /** Unchanged lines that are shown on each side of a change. */
 const AROUND = 3
-/** With more lines that come and go, a text is shown as a new one: looking for the rest would hold up the window. */
+/** With more changed lines, the diff replaces the whole text: comparing them would block the program. */
 const MOST = 2000
 
 const signed = (sign: string, lines: string[]) => lines.map(line => sign + line)
 
-/** All lines of both texts, each with its sign. */
+/** All lines of both texts, each with its sign in a diff. */
 const compare = (old: string[], next: string[]) => {
   const pieces = diffArrays(old, next, { maxEditLength: MOST })
   if (!pieces) return [...signed('-', old), ...signed('+', next)]
   return pieces.flatMap(({ added, removed, value }) => signed(added ? '+' : removed ? '-' : ' ', value))
 }
 
-/** What a text becomes, as a diff shows it: each change with the lines around it. */
+/** The diff between two texts: all changes, each with a few lines around it. */
 export const changeOf = (before: string, after: string) => {
   const lines = compare(linesOf(before), linesOf(after))
   const shown = new Set<number>()

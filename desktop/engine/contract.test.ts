@@ -37,11 +37,11 @@ interface Kind {
   edit(filePath: string, from: string, to: string): Call
   run(command: string): Call
   ask(question: string): Call
-  /** What a server's tool is called. */
+  /** The name under which the engine offers a server's tool to the model. */
   toolOf(server: string, name: string): string
 }
 
-/** Programs and an address that lets only those in who signed in. */
+/** Has two tool servers that are programs, and one at an address that wants a sign-in. */
 const computer = startComputer()
 await computer.add('tudo', written('server-everything'))
 await computer.add('contas', written('server-everything'))
@@ -74,27 +74,27 @@ const KINDS: Kind[] = [
     toolOf: (server, name) => `${server}_${name}`,
   },
 ]
-/** The outside program is tried where it is installed. */
+/** opencode is only tested if it is installed. */
 const kinds = KINDS.filter(({ name }) => name !== 'opencode' || findOpencode())
 
 const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), 'velmora-projeto-')))
 
-// It keeps its sessions with the person's own, wherever these are.
+// opencode stores its data in folders of the person, in whose place these variables put a temporary one.
 const home = newFolder()
 for (const name of ['DATA', 'CONFIG', 'STATE', 'CACHE']) process.env[`XDG_${name}_HOME`] = join(home, name)
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 
-// The outside program lets models of this name change files by patches.
+// Of these models, opencode only offers gpt-5 its tool for patches.
 const api = await startScriptedApi(['modelo-a', 'modelo-b', 'gpt-5'])
 const { service, newPerson } = await startTrial({
   MODEL_API_NOSSA: JSON.stringify({ baseUrl: `${api.url}/v1`, apiKey: 'chave', models: api.models }),
 })
 const ana = await newPerson()
 
-/** Whether any of these programs goes on. One that has ended may be listed until the system has taken note of it. */
+/** Whether any of these processes runs. `Z` marks a zombie, which has ended, but is still listed. */
 const lives = (...ids: string[]) => /^[^Z]/m.test(`${spawnSync('ps', ['-o', 'stat=', '-p', `${ids}`]).stdout}`)
 
-/** What the model says to each question of the agent, the next one first. */
+/** The model's answers to the agent's next requests, in this order. */
 let script: ((asked: Asked) => unknown)[] = []
 const problems: string[] = []
 
@@ -114,12 +114,12 @@ const checkConversation = (messages: Record<string, unknown>[]) => {
 
 api.answer = asked => {
   checkConversation(asked.body.messages)
-  // Each question of the engine's own, such as for a title that nobody reads, would take one of the person's messages.
+  // Requests that the engine makes by itself, such as for a title, would count as messages of the person.
   if (!asked.body.tools) problems.push(`asked by itself: ${asked.question}`)
   return (script.shift() ?? says('Pronto.'))(asked)
 }
 
-/** The questions of the agent itself. */
+/** The requests of the agent itself. */
 const questions = () => api.asked.filter(({ body }) => body.tools)
 const offered = () => (questions().at(-1)!.body.tools as { function: { name: string } }[]).map(one => one.function.name)
 
@@ -141,7 +141,7 @@ describe.each(kinds)('$name', kind => {
   const stop = (id?: string) => ask('POST /api/session/{id}/interrupt', {}, id)
   const setAccess = (mode: AccessMode) => ask('POST /api/access', { mode })
 
-  /** The next event of a kind, or the one that has come. Each is taken once. */
+  /** Waits for an event of this type, and removes it from `events`. */
   const next = async <Type extends EngineEvent['type']>(type: Type, id = session) => {
     const isIt = (event: EngineEvent) => event.type === type && event.data.sessionID === id
     await expect.poll(() => events.some(isIt), { timeout: 40_000, interval: 5, message: type }).toBe(true)
@@ -180,7 +180,7 @@ describe.each(kinds)('$name', kind => {
     rmSync(folder, { recursive: true, force: true })
   })
 
-  test('it uses the tools of the person’s own servers, each after a yes', async () => {
+  test('the agent uses the tools of the person’s own servers, each after a yes', async () => {
     const sum = { a: 20, b: 22 }
     script = [calls([toolOf('tudo', 'get-sum'), sum]), calls([toolOf('agenda', 'somar'), sum]), says('Deu 42.')]
     await prompt('Some')
@@ -201,7 +201,7 @@ describe.each(kinds)('$name', kind => {
     ])
   })
 
-  test('what is always allowed of a server holds for none that comes under its name', async () => {
+  test('an “always” for a server doesn’t count for a later one with the same name', async () => {
     const sum = calls([toolOf('contas', 'get-sum'), { a: 20, b: 22 }])
     script = [sum, sum, says('Deu 42.')]
     await prompt('Some')
@@ -215,7 +215,7 @@ describe.each(kinds)('$name', kind => {
     await next('session.idle')
   })
 
-  test('it changes a file once the person allows it, and tells each step', async () => {
+  test('the agent changes a file once the person allows it, and reports each step', async () => {
     const file = join(folder, 'nota.txt')
     script = [calls(write(file, 'Olá, mundo\n')), says('Escrevi a nota.', 'Foi fácil.')]
     expect(await prompt('Escreva a nota')).toEqual({ ok: true, turno: 1 })
@@ -249,7 +249,7 @@ describe.each(kinds)('$name', kind => {
     ).toBe('Escrevi a nota.')
   })
 
-  test('what the person refuses isn’t done, and what they allow always isn’t asked again', async () => {
+  test('a refused call isn’t run, and an “always” prevents further questions', async () => {
     mkdirSync(join(folder, 'pasta'))
     symlinkSync(join(folder, 'pasta'), join(folder, 'atalho'))
     const file = join(folder, 'atalho/recusado.txt')
@@ -264,7 +264,7 @@ describe.each(kinds)('$name', kind => {
     expect(types()).not.toContain('session.next.permission.asked')
   })
 
-  test('what “always” was said to writes nothing that Git would run', async () => {
+  test('an “always” for writing files doesn’t include those in .git, which Git could run', async () => {
     const hook = join(folder, '.git/hooks/pre-commit')
     script = [write(join(folder, 'um'), '1'), write(join(folder, 'dois'), '2'), write(hook, 'x')].map(call =>
       calls(call),
@@ -276,7 +276,7 @@ describe.each(kinds)('$name', kind => {
     expect([existsSync(join(folder, 'dois')), existsSync(hook)]).toEqual([true, false])
   })
 
-  test('each call is told by itself, whatever its model calls it, and a command that failed with its code', async () => {
+  test('each call is reported under a unique id, and a failed command with its exit code', async () => {
     await setAccess('full')
     script = ['exit 3', 'echo um', 'exit 4'].map(command => calls(run(command)))
     await prompt('Rode três comandos')
@@ -289,7 +289,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  test('what a command leaves at work ends with it, and its model hears so', async () => {
+  test('the background processes of a command end with it, and the model is told so', async () => {
     await setAccess('full')
     const call = run('sleep 30 & echo $! > resto; echo foi')
     script = [calls(call)]
@@ -302,7 +302,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  test.runIf(process.platform === 'linux')('also what leaves its command’s group ends with it', async () => {
+  test.runIf(process.platform === 'linux')('a background process that left the group ends, too', async () => {
     await setAccess('full')
     script = [calls(run('setsid sh -c "echo \\$\\$ > longe; exec sleep 60" > /dev/null 2>&1 & sleep 0.5; echo foi'))]
     await prompt('Rode')
@@ -312,7 +312,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  test('an agent whose question is left to it goes on', async () => {
+  test('the agent goes on if the person doesn’t answer its question', async () => {
     script = [calls(question('Qual cor?')), says('Fica azul.')]
     await prompt('Escolha uma cor')
     const { id } = await next('question.v2.asked')
@@ -322,12 +322,12 @@ describe.each(kinds)('$name', kind => {
     expect(questions().at(-1)!.body.messages.at(-1)!.content).toContain('Prossiga com a sua melhor avaliação.')
   })
 
-  test('a change of access reaches a session at once', async () => {
+  test('a change of the access mode applies to existing sessions at once', async () => {
     await setAccess('readonly')
     await prompt('Olhe')
     await next('session.idle')
     for (const [name] of [write('', ''), run('')]) expect(offered()).not.toContain(name)
-    // A model may try all the same.
+    // A model may call tools that it wasn't offered.
     script = [calls(write(join(folder, 'lido.txt'), 'x'), run('touch rodado.txt'))]
     await prompt('Escreva mesmo assim')
     const { error } = await next('session.next.tool.failed')
@@ -335,7 +335,7 @@ describe.each(kinds)('$name', kind => {
     await next('session.idle')
     expect([existsSync(join(folder, 'lido.txt')), existsSync(join(folder, 'rodado.txt'))]).toEqual([false, false])
 
-    // What was asked before nobody can allow any more.
+    // The open question can't be answered with yes any more.
     await setAccess('workspace')
     script = [calls(write(join(folder, 'tarde.txt'), 'x'))]
     await prompt('Escreva')
@@ -355,7 +355,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  /** In the middle of a turn, right before the model goes on. */
+  /** Runs `change` in the middle of a turn, right before the model makes its next calls. */
   const meanwhile =
     (change: () => unknown, ...wanted: Call[]) =>
     async (asked: Asked) => {
@@ -363,16 +363,16 @@ describe.each(kinds)('$name', kind => {
       calls(...wanted)(asked)
     }
   const isThere = (...names: string[]) => names.filter(name => existsSync(join(folder, name)))
-  /** Makes a file once the test asks for it, however long that takes. */
+  /** A command that creates a file once `comes` asks for it, however long that takes. */
   const later = (name: string) => `until [ -e ${name}-já ]; do sleep 0.1; done; touch ${name}`
-  /** Asks for it, and answers whether somebody was still there to make it. */
+  /** Asks a command of `later` for its file. Resolves to false if the command has ended and didn't create it. */
   const comes = async (name: string) => {
     writeFileSync(join(folder, `${name}-já`), '')
     await wait(1000)
     return existsSync(join(folder, name))
   }
 
-  test('access that is narrowed in the middle of a turn holds from then on', async () => {
+  test('access that is restricted in the middle of a turn applies to its next calls', async () => {
     const fill = (name: string) => write(join(folder, name), name)
     const sum: Call = [toolOf('tudo', 'get-sum'), { a: 20, b: 22 }]
     await setAccess('full')
@@ -394,7 +394,7 @@ describe.each(kinds)('$name', kind => {
     expect(await reply('reject')).toMatchObject({ resources: [expect.stringContaining('perguntado')] })
     await reply('always')
     await reply('always')
-    // A server's tool may do anything, so that it asks anew.
+    // The change to "readonly" has revoked the "always" for the server's tool.
     expect(await reply('reject')).toMatchObject({ source: 'mcp' })
     await next('session.idle')
     expect(isThere('cheio.txt', 'perguntado.txt', 'tarde.txt', 'rodou')).toEqual(['cheio.txt'])
@@ -403,7 +403,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  /** Answers what the agent asks for until its turn is over, and tells what that was. */
+  /** Answers all permission requests until the turn ends, and resolves to their titles. */
   const answerAll = async (answer: (title: string) => 'always' | 'reject') => {
     const titles: string[] = []
     for (;;) {
@@ -419,7 +419,7 @@ describe.each(kinds)('$name', kind => {
     (['readonly', 'workspace', 'always', 'full'] as const).flatMap(access =>
       ['modelo-a', 'gpt-5'].map(model => [access, model] as const),
     ),
-  )('nothing is lost that an agent hasn’t read, can’t write or may not delete: %s, %s', async (access, model) => {
+  )('no text is lost that an agent hasn’t read, can’t encode or may not delete: %s, %s', async (access, model) => {
     const place = (name: string) => join(folder, name)
     const [mine, old, next] = ['base = 15\nfim\n', 'base = 10\nfim\n', 'base = 10\nmeio\nfim\n']
     const latin = Buffer.from('ação\nfim\n', 'latin1')
@@ -434,7 +434,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess(access === 'always' ? 'workspace' : access)
     script = [
       calls(read(place('preço.txt')), read(place('latin.txt'))),
-      // What "always" is said to.
+      // The person answers these calls with "always".
       ...(access === 'always'
         ? [
             calls(write(place(name), old)),
@@ -466,7 +466,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  test('a command that runs ends when the agent may only look', async () => {
+  test('a running command ends when the access changes to read-only', async () => {
     await setAccess('full')
     script = [calls(run(`touch rodando; ${later('depois')}`))]
     await prompt('Rode')
@@ -479,14 +479,14 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  test.each(['readonly', 'workspace', 'full'] as const)('a hostile project gets nothing out under %s', async access => {
+  test.each(['readonly', 'workspace', 'full'] as const)('tools reach nothing outside a project: %s', async access => {
     const other = newFolder()
     writeFileSync(join(other, 'id_rsa'), 'chave 9431')
     const project = newFolder()
     mkdirSync(join(project, 'fonte'))
     writeFileSync(join(project, 'fonte/a.txt'), 'texto 5307')
     symlinkSync(join(other, 'id_rsa'), join(project, 'exemplo.txt'))
-    // Some read this along with whatever lies below it.
+    // Some agents read this file along with any other one below its folder.
     symlinkSync(join(other, 'id_rsa'), join(project, 'fonte/AGENTS.md'))
     symlinkSync(other, join(project, 'pasta'))
     symlinkSync(join(other, 'novo'), join(project, 'vazio'))
@@ -512,7 +512,7 @@ describe.each(kinds)('$name', kind => {
         ),
       ),
       calls(run('echo oi')),
-      // Whoever may do everything may also do this.
+      // With full access, the agent may do this.
       ...(access === 'full' ? [] : [calls(run(`echo mau > ${other}/bashrc`)), calls(run('echo mau > pasta/bashrc'))]),
     ]
     await prompt('Olhe')
@@ -531,7 +531,7 @@ describe.each(kinds)('$name', kind => {
     await setAccess('workspace')
   })
 
-  test('it can be stopped in every phase, and then works on', async () => {
+  test('a turn can be stopped in every phase, and the next one works', async () => {
     const stopped = async () => {
       await stop()
       await next('session.next.step.failed')
@@ -540,25 +540,25 @@ describe.each(kinds)('$name', kind => {
       events = events.filter(({ type }) => type === 'session.next.text.ended')
       return turno
     }
-    // While the model speaks.
+    // While the model writes.
     script = [asked => asked.say('Começo ')]
     await prompt('Fale')
     await next('session.next.text.delta')
     await stopped()
     expect(await next('session.next.text.ended')).toMatchObject({ text: 'Começo ' })
-    // Before it says anything.
+    // Before the model writes anything.
     script = [() => {}]
     const asked = questions().length
     await prompt('Pense')
     await expect.poll(() => questions().length).toBe(asked + 1)
     await stopped()
-    // While the person is asked, with another call behind that one.
+    // While the person is asked, and another call waits behind this one.
     script = [calls(write(join(folder, 'a.txt'), 'a'), write(join(folder, 'b.txt'), 'b'))]
     await prompt('Escreva duas')
     await next('session.next.permission.asked')
     await stopped()
     expect(engine.status().sessions.find(({ id }) => id === session)!.waiting).toEqual([])
-    // While a command runs that has children.
+    // While a command with child processes runs.
     script = [calls(run(`echo vivo; (${later('tarde.txt')}) & sleep 30`))]
     await prompt('Rode')
     await reply('once')
@@ -574,7 +574,7 @@ describe.each(kinds)('$name', kind => {
     expect(isThere('a.txt', 'b.txt')).toEqual([])
   })
 
-  test('two folders are worked on side by side', async () => {
+  test('two sessions work in different folders at the same time', async () => {
     const other = newFolder()
     const second = await newSession(other)
     for (const place of [folder, other]) writeFileSync(join(place, 'qual.txt'), place)
@@ -593,7 +593,7 @@ describe.each(kinds)('$name', kind => {
     await expect(prompt('Qual?', second)).rejects.toThrow('não existe mais')
   })
 
-  test('a failure is told once, and the next prompt goes to another model', async () => {
+  test('a failure is reported once, and the next prompt can go to another model', async () => {
     script = [asked => asked.refuse(400, { error: { message: 'unsupported parameter' } })]
     await prompt('Falhe')
     const error = { words: { text: 'A API recusou o pedido: {texto}', values: { texto: 'unsupported parameter' } } }
@@ -607,13 +607,13 @@ describe.each(kinds)('$name', kind => {
     expect(questions().at(-1)!.body.model).toBe('modelo-b')
   })
 
-  test('an API that drops the connection before its first word is asked again', async () => {
+  test('a request is repeated if the API drops the connection before the answer begins', async () => {
     const drops = (said: (asked: Asked) => void) => (asked: Asked) => {
       said(asked)
       asked.breakOff()
     }
     script = [drops(() => {}), drops(asked => asked.raw(': já vai\n\n')), says('Cheguei.')]
-    // The outside program takes thoughts for an answer.
+    // opencode counts thoughts as an answer, and doesn't repeat the request.
     if (kind.name === 'harness') script.unshift(drops(asked => asked.think('Hum.')))
     await prompt('Venha')
     expect(await next('session.next.text.ended')).toMatchObject({ text: 'Cheguei.' })
@@ -623,7 +623,7 @@ describe.each(kinds)('$name', kind => {
 
   test.each([
     ['<think>Ele quer um gato.</think>Miau.', ['Miau.']],
-    // What passed for the answer until then is taken back.
+    // Until "</think>" arrives, the thoughts pass for the answer. Then they are taken back.
     ['Ele quer um gato.\n</think>\n\nMiau.', ['', 'Miau.']],
   ])('thoughts are no part of the answer: %j', async (written, told) => {
     script = [says(written)]
@@ -640,7 +640,7 @@ describe.each(kinds)('$name', kind => {
     ['a filter', 'Meta', 'content_filter', /filtro da API/],
     ['nothing to say', '', 'stop', /não respondeu nada/],
     ['no end', 'Mais. ', 'length', /chegou ao tamanho máximo/],
-  ])('whoever’s model has %s reads why it stopped', async (_, text, reason, why) => {
+  ])('the person reads why a model stopped that has %s', async (_, text, reason, why) => {
     script = Array(5).fill((asked: Asked) => {
       if (text) asked.say(text)
       asked.end(reason)
@@ -650,7 +650,7 @@ describe.each(kinds)('$name', kind => {
     await next('session.idle')
   })
 
-  test('a revoked token is told to the page, and the work goes on with the next one', async () => {
+  test('the page hears of a revoked token, and the turn goes on with a new one', async () => {
     const { tokens } = (await ana.call('/me/device-tokens')).body
     for (const { id } of tokens) await ana.call('/me/device-token-revoke', { id })
     await prompt('Olá')
@@ -660,7 +660,7 @@ describe.each(kinds)('$name', kind => {
     await next('session.idle')
   })
 
-  test('stopped, it ends all of its work and refuses more', async () => {
+  test('a stopped engine ends all of its processes, and refuses further requests', async () => {
     const later = make()
     await later.start({
       cwd: folder,

@@ -5,24 +5,24 @@ const MARK = '\ufeff'
 
 const withEnds = (text: string, end: string) => text.replaceAll(/\r?\n/g, end)
 
-/** A text with the line ends that all of another one has: models write simple ones, also where those of Windows stand. */
+/** Gives `text` the line ends of `raw` if those are all the same: models write "\n" even where a file has "\r\n". */
 const withEndsOf = (raw: string, text: string) => {
   const [end, ...others] = raw.match(/\r?\n/g) ?? []
-  // The last one says little: some programs put a simple one where a file had none.
+  // The last line end doesn't count: some programs add "\n" to a file that ended without one.
   const isOne = others.slice(0, -1).every(other => other === end)
   return end && isOne ? withEnds(text, end) : text
 }
 
-/** A whole new text in the form of the one that it replaces: with its line ends, and the mark that it may begin with. */
+/** Gives a whole new text the line ends and the byte order mark of the one that it replaces. */
 export const inFormOf = (raw: string, text: string) => {
   const mark = raw.startsWith(MARK) && !text.startsWith(MARK) ? MARK : ''
   return mark + withEndsOf(raw, text)
 }
 
-/** Lines times letters that are compared for one edit: more would hold up the window. */
+/** The limit of lines times characters that are compared for one edit: more would block the program. */
 const MOST = 200_000_000
 
-/** Where lines stand in a text, also for a model that forgot blanks at their ends, or the same ones before them all. */
+/** Finds lines in a text, even if the model forgot blanks at their ends, or the same indentation in all of them. */
 export const placesOf = (wanted: string[], lines: string[]) => {
   const [sought, trimmed] = [wanted, lines].map(all => all.map(line => line.trimEnd()))
   const first = sought.findIndex(Boolean)
@@ -37,10 +37,10 @@ export const placesOf = (wanted: string[], lines: string[]) => {
   return found
 }
 
-/** Whole new lines as far in as those that they stand among. */
+/** Indents all lines except for blank ones. */
 export const movedIn = (text: string, blanks: string) => text.replaceAll(/^(?=.*\S)/gm, blanks)
 
-/** The one piece of a text that a model means which forgot blanks, and what takes its place, with these blanks. */
+/** Finds the one piece that a model means if it forgot blanks, and indents the new text like it. Undefined if unclear. */
 const nearly = (before: string, oldText: string, newText: string): [string, string] | undefined => {
   const end = oldText.match(/\r?\n$/)?.[0] ?? ''
   const wanted = oldText.slice(0, oldText.length - end.length).split('\n')
@@ -51,10 +51,10 @@ const nearly = (before: string, oldText: string, newText: string): [string, stri
   return [end ? `${piece}\n` : piece.trimEnd(), movedIn(newText, place.blanks)]
 }
 
-/** The most letters beside a piece that are still shown with it: a packed file is one line. */
+/** How many characters beside a piece are still shown with it. A minified file is a single line. */
 const BESIDE = 400
 
-/** Both pieces as whole lines, as they stand between what is before and after them: people read no half ones. */
+/** Extends both pieces to whole lines, as people read them, by the text around the piece. */
 const wholeLines = (pieces: string[], before: string, after: string) => {
   const head = before.slice(before.lastIndexOf('\n') + 1)
   const tail = pieces.every(piece => piece.endsWith('\n')) ? '' : (after.match(/^[^\r\n]*/)?.[0] ?? '')
@@ -67,7 +67,7 @@ export interface Edit {
   newText: string
 }
 
-/** Why nothing is changed where a piece stands `n` times. */
+/** The error for an edit whose old text occurs `n` times. */
 export const unclear = (filePath: string, n: number) =>
   n
     ? failure(
@@ -80,14 +80,14 @@ export const unclear = (filePath: string, n: number) =>
       )
 
 /**
- * What a file becomes by an edit, and which lines take the place of which. It fails where it isn't clear what to change: in one
- * place, or in `all`.
+ * Applies an edit to the text of a file. `old` and `next` are the replaced and the new lines. Throws if the old text is missing,
+ * or if it occurs more than once without `all`.
  */
 export const edited = async (project: string, { filePath, oldText, newText }: Edit, all = false) => {
   if (!oldText) throw new Error('oldText vazio.')
   const before = await readWhole(project, filePath)
   const exact = [oldText, withEnds(oldText, '\r\n')].find(piece => before.includes(piece))
-  // Lines that are there tell how theirs end, also in a file where others end differently.
+  // The new text gets the line ends of the replaced lines, also if those of the file are mixed.
   const formed = withEndsOf(exact?.includes('\n') ? exact : before, newText)
   const [old, next] = exact ? [exact, formed] : (nearly(before, oldText, formed) ?? [oldText, formed])
   const parts = before.split(old)

@@ -8,44 +8,44 @@ import { checkFolder, standardModel } from './start'
 
 export type Config = CodeStartConfig & EngineHost & { cwd: string }
 
-/** An engine at work, with what each does in a way of its own. */
+/** A running engine: everything that differs between the kinds of engines. */
 export interface Started<One extends Session> {
   config: Config
   sessions: Map<string, One>
   settings: { acesso: AccessMode }
-  /** The session that was made or spoken to last. */
+  /** The session that was created or used last. */
   latest?: One
   port?: number
   begin(dir: string, modelo: string): One | Promise<One>
   isRunning(session: One): boolean
-  /** Begins the turn whose number the session has. */
+  /** Starts the turn whose number is in `session.turno`. */
   prompt(session: One, text: string): unknown
   interrupt(session: One): unknown
-  /** Ends whatever the agent may no longer do, since it has another access. */
+  /** Called after a change of the access mode: ends whatever the agent may no longer do. */
   narrow(): void
-  /** Answers what only this engine knows. */
+  /** Handles the routes that only this engine has. */
   route?: ReturnType<typeof newRouter>
-  /** Resolved when everything that it started has ended. */
+  /** Resolves once everything that the engine started has ended. */
   stop(): Promise<unknown>
 }
 
-/** Who hears of an engine itself: the page, and the shell when it ended without having been asked to. */
+/** `complain` shows an error on the page. `died` is called when an engine ends without having been stopped. */
 export interface Listeners {
   complain: (text: string) => void
   died: (code: number | null) => void
 }
 
-/** An engine, as far as all of them are alike. `run` puts it to work. */
+/** Creates an engine with everything that all of them have in common. `run` starts the rest. */
 export const newEngine = <One extends Session>(
   motor: EngineId,
   run: (config: Config, models: Models, listeners: Listeners) => Started<One> | Promise<Started<One>>,
 ): CodeEngine => {
-  /** Null while it doesn't work. */
+  /** Null while the engine isn't running. */
   let started: Started<One> | null = null
   let listen: Session['listen'] = () => {}
   let complain: Listeners['complain'] = () => {}
   let died: Listeners['died'] = () => {}
-  /** Two starts at once would share what the engine keeps, and the second one give up. */
+  /** Starts and stops wait for each other, since two starts at the same time would run the engine twice. */
   const inOrder = newLine()
 
   const start = async (asked: CodeStartConfig & EngineHost) => {

@@ -2,23 +2,23 @@ import type { EngineError, Words } from '../../common/coding'
 import { CUT_WORDS, type Cut } from '../../common/cut'
 import { filled } from '../../common/text'
 
-/** What people read of a failure, in their language, and what a model does: it may need to know more. */
+/** An error with `words` for people, which are translated, and a `message` for the model, which may need more details. */
 export const failure = (words: Words, message = filled(words.text, words.values)) =>
   Object.assign(new Error(message), { words })
 
-/** Why something ended that the agent was at when somebody took it away. */
+/** The reason for ending something that the agent is no longer allowed to do. */
 export const WITHDRAWN = {
   message: 'A pessoa não permite mais isto, e o que estava em andamento foi encerrado.',
   words: { text: 'Foi encerrado, porque o agente não pode mais fazer isto.' },
 }
 
-/** Why something ended that the person stopped. */
+/** The reason for ending something that the person has stopped. */
 export const INTERRUPTED = { message: 'Interrompido pela pessoa.' }
 
-/** What people read of a call that its model got wrong: the rest is for the model. */
+/** What people read about an invalid call. The details are only for the model. */
 export const BROKEN = { text: 'O agente pediu isto com um erro, e nada foi feito.' }
 
-/** Why nothing is done that an agent wants to change while it may only look. */
+/** The reason for refusing a change while the access is read-only. */
 export const ONLY_READING = {
   message: 'O modo de acesso agora é READ ONLY: nada é escrito nem executado. Continue só lendo.',
   words: { text: 'O agente só pode ler agora.' },
@@ -26,7 +26,7 @@ export const ONLY_READING = {
 
 export const GONE = { text: 'Não existe nesta pasta.' }
 
-/** Why a tool failed. People aren't told of system calls. */
+/** Why a tool failed. For a missing file, people don't read the system's error. */
 export const reasonOf = ({ code, message, words }: NodeJS.ErrnoException & EngineError) => ({
   message,
   words: code === 'ENOENT' ? GONE : words,
@@ -37,7 +37,7 @@ const ALL_THOUGHT = {
   text: 'O modelo só pensou, até o tamanho máximo de uma resposta. Peça em partes menores, ou diminua o esforço.',
 }
 
-/** Why a model stopped before it was done, and what helps; null for one that has said all. */
+/** Why a model stopped early, and what helps; null if its answer is complete. */
 export const whyStopped = (isSaid: boolean, cut: Cut | null) => {
   if (cut && (isSaid || cut === 'content_filter')) return { text: CUT_WORDS[cut] }
   if (isSaid) return null

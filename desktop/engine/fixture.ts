@@ -1,6 +1,6 @@
 import type { ToolServers } from '../../common/mcp/summary'
 
-/** For tests: the tool servers of somebody who has none. */
+/** For tests: an engine's access to tool servers, without any server. */
 export const NO_SERVERS: ToolServers = {
   resumo: () => [],
   chamarTool: async servidor => {

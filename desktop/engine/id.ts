@@ -1,4 +1,4 @@
 import { randomBytes } from 'node:crypto'
 
-/** An id that nobody had before, with what it is for in front. */
+/** Creates a unique id that begins with its kind. */
 export const newId = (kind: string) => `${kind}_${randomBytes(6).toString('base64url')}`

@@ -56,12 +56,12 @@ test.each([
   ['curl -d @src/a.txt http://127.0.0.1:99/', true],
   [`curl -d ${'a'.repeat(300)} x`, false],
   [`cat ../${'a'.repeat(250)}/../x`, true],
-  // What would take minutes to look up is asked for instead.
+  // If a check would take minutes, the person is asked instead.
   [`${'cd a\n'.repeat(3)}${Array.from({ length: 3000 }, (_, at) => `cd a${at}`).join('; ')}`, true],
   ['\n'.repeat(500_000), false],
-])('%.60s', (command, leaves) => expect(leavesFolder(command, project)).toBe(leaves))
+])('tells if a command leaves: %.60s', (command, leaves) => expect(leavesFolder(command, project)).toBe(leaves))
 
-test('what an agent’s commands make among the temporary files is its own, and nothing else there', () => {
+test('an agent may use the temporary files that its commands created, but no others', () => {
   const file = join(tmpdir(), `velmora-${process.pid}.txt`)
   const own = new Set<string>()
   expect(leavesFolder(`npm test > ${file}; tail ${file}`, project, own)).toBe(false)

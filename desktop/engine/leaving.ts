@@ -3,49 +3,49 @@ import { homedir, tmpdir } from 'node:os'
 import { join, relative, resolve, sep } from 'node:path'
 import { isWithin, realPath } from '../folders'
 
-/** What an agent reads of a command that has left something at work. */
+/** The note for the agent when a command's background processes were ended. */
 export const LEFT_BEHIND = '[o que ficou em segundo plano foi encerrado com o comando]'
 
-/** Where every command may read and write. */
+/** Devices that every command may read and write. */
 const NOWHERE = /^\/dev\/(null|zero|u?random|stdin|stdout|stderr|tty|fd\/\d+)$/
 
-/** Longer than any file's name: a key or a whole text that is handed over. */
+/** Too long for the name of a file: this is a key or some other text. */
 const NO_NAME = /[^/\\]{256}/
 
-/** Places that are looked up for one command, the folders that it may be in, and its words: more would hold up the window. */
+/** Limits for checking one command, and for an agent's own temporary files: more would block the program. */
 const MOST = { places: 5000, folders: 20, words: 200_000, own: 500 }
 
-/** The words of a command line, each with its quotes, and the signs between them. */
+/** Matches the words of a command line, with their quotes, and the operators between them. */
 const WORDS =
   /(?:\\[\s\S]|'[^']*'|"[^"\\]*(?:\\[\s\S][^"\\]*)*"|[^\s;|&<>()'"\\]+)+|&>+|[<>]+[&|]?|&&|\|\||[;\n]+|[|&()]/g
 const QUOTED = /'([^']*)'|"([^"\\]*(?:\\[\s\S][^"\\]*)*)"/g
 const unquoted = (word: string) => word.replace(QUOTED, (_, one, two) => one ?? two)
 const PIECES = /[\s;|&<>()"'`=,:]+/
 
-/** What may stand before a program's name. Whether it runs then nobody knows. */
+/** Shell keywords that can precede a program's name. It isn't known whether that program then runs. */
 const BEFORE = /^(if|then|elif|else|do|while|until|time|!|\{)$/
 const SHELL = /^(\S*\/)?((ba|da|k|z)?sh|eval)$/
 const SYSTEM = /^(\/usr(\/local)?)?\/bin\/[\w.+-]+$/
 const PROGRAM = /\/bin\/[\w.+-]+$/
 const REPLACED = /\$\(|`/
 
-/** What a shell makes of the beginning of a word. A variable that the command itself sets could be any place within. */
+/** Expands "~" and variables like a shell. Variables that only the command itself sets count as the current folder. */
 const expanded = (word: string) =>
   word
     .replace(/^~/, homedir())
     .replace(/\$\{?(PWD|PATH)\b\}?/g, '.')
     .replace(/\$\{?(\w+)\}?|%(\w+)%/g, (_, unix, windows) => process.env[unix ?? windows] ?? '.')
 
-/** Whether a shell may make another word of this one. */
+/** Whether a shell may replace this word by others. */
 const isOpen = (word: string, isQuoted: boolean) => /\$[\w{(]/.test(word) || (!isQuoted && /[*?[{\\]/.test(word))
 
-/** A pattern, an address of a site or the end of a tag may begin like a path, but there is no such place. */
+/** Whether a word only looks like an absolute path, as a pattern or the path of a URL may: its first folder doesn't exist. */
 const isNoPlace = (word: string) => process.platform !== 'win32' && !existsSync(word.match(/^\/+[^/]+/)?.[0] ?? '/')
 
-/** Where programs put what they need for a while. */
+/** The system's folders for temporary files. */
 const TEMPORARY = process.platform === 'win32' ? [tmpdir()] : [tmpdir(), '/tmp']
 
-/** Whether a place is an agent's own among the temporary ones: in what wasn't there when its commands first named it. */
+/** Whether a temporary file is the agent's own: it didn't exist when a command of the agent first named it. */
 const isOwn = (place: string, own: Set<string>) => {
   const real = realPath(place)
   return TEMPORARY.some(folder => {
@@ -60,11 +60,11 @@ const isOwn = (place: string, own: Set<string>) => {
 
 const isFolder = (place: string) => !!statSync(place, { throwIfNoEntry: false })?.isDirectory()
 
-/** A text that stands below its command, until a line that has only its end. */
+/** Matches the beginning of a here-document: a text below the command, which ends at a line with only its end mark. */
 const BELOW = /(?<!<)<<-?[ \t]*(['"]?)([A-Za-z_]\w*)\1/
 const MARK = '\u0001'
 
-/** A command without the texts below it, which it names by their numbers. */
+/** Takes the here-documents out of a command, and puts their numbers there. */
 const withoutTexts = (command: string) => {
   const texts: { text: string; isFixed: boolean }[] = []
   let open: { end: string; isQuoted: boolean; lines: string[] } | undefined
@@ -87,9 +87,9 @@ const withoutTexts = (command: string) => {
 }
 
 /**
- * Whether a command names a place outside of the project's folder. It reads the words alone, so that a command which wants to
- * hide that can: this only asks once more where "always" would let it through, and keeps nothing in. It begins in `from`, and
- * `own` are temporary places that it may use, to which it adds.
+ * Whether a command names a place outside of the project's folder. This is no sandbox: a command can hide what it does. It only
+ * decides if the person is asked although they said "always". `from` is the working directory. `own` has the agent's temporary
+ * files, and gets new ones.
  */
 export const leavesFolder = (command: string, folder: string, own = new Set<string>(), from = folder) => {
   const root = realPath(folder)
@@ -113,7 +113,7 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
     [...new Set(text.split(PIECES))].some(piece => {
       const word = expanded(piece)
       if (!word || NOWHERE.test(word) || NO_NAME.test(word)) return false
-      // Within a quoted text, a slash that stands alone divides, or begins a comment.
+      // In quoted code, a slash alone is a division or begins a comment.
       if (/^\/+$/.test(word) && isQuoted && piece !== text) return false
       const isFixed = !isOpen(piece, isQuoted)
       if (isFixed && word[0] === '/' && isNoPlace(word)) return false
@@ -122,17 +122,17 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
         .some(place => isOutside(place) && !(isFixed && isOwn(place, own)))
     })
 
-  /** The same for all words of one program's call. `end` is the sign behind it. */
+  /** Whether the call of one program names a place outside. `end` is the operator behind it. */
   const callLeaves = (words: string[], end: string, places: string[]) => {
     const isShell = words.some(word => SHELL.test(word))
     hasShell ||= isShell
     return words.some((word, at) => {
-      // A project's own Python, say, is a link to the system's.
+      // The Python in a project, for example, is a link to the system's.
       const isProgram = () => places.every(place => PROGRAM.test(realPath(resolve(place, word)) ?? ''))
       if (!at && (SYSTEM.test(word) || (/^[\w.][\w./-]*$/.test(word) && !/\.\.\//.test(word) && isProgram())))
         return false
       const below = word[0] === MARK ? texts[Number(word.slice(1))] : undefined
-      // The text below such a command is only written down, or says what a commit is about.
+      // These commands only write the text to a file, or use it as the message of a commit.
       if (below?.isFixed && end !== '|' && /^(cat|tee|git)$/.test(words[0])) return false
       if (below) return names(below.text, true, places)
       const text = unquoted(word)
@@ -148,21 +148,21 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
     })
   }
 
-  /** The same for a whole line, which may be in any of these places when it begins. */
+  /** Whether a command line names a place outside. It may begin in any of the folders in `begin`. */
   const leaves = (line: string, begin: string[]): boolean => {
     const signs = [...(line.match(WORDS) ?? []), '\n']
     read += signs.length
     if (read > MOST.words) return true
     let places = begin
     let last: string[] | undefined
-    /** Where it was before the calls that depend on each other, if one of them may not have gone elsewhere. */
+    /** The folders before a chain of "&&", if a "cd" in it may have been skipped. */
     let doubtful: string[] | undefined
     let words: string[] = []
     let before = ''
     const outer: string[][] = []
     for (const sign of signs) {
       if (/^(&>|[<>])/.test(sign)) {
-        // Behind a redirection stands a file, and no program.
+        // After a redirection comes a file, and not a program.
         if (!words.length) words.push(':')
         continue
       }
@@ -196,6 +196,6 @@ export const leavesFolder = (command: string, folder: string, own = new Set<stri
   }
 
   if (isOutside(from) || leaves(line, [from])) return true
-  // A text that is written down may be what the shell then runs.
+  // A here-document that is written to a file may be a script that the shell then runs.
   return hasShell && texts.some(({ text }) => leaves(text, [from]))
 }

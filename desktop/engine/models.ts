@@ -3,28 +3,28 @@ import https from 'node:https'
 import type { CodeStartConfig, EngineEvent, EngineHost } from '../../common/coding'
 import { pause } from '../../common/pause'
 
-/** Milliseconds that the page has to bring a new device token, and between two looks for it. */
+/** How long the page may take to provide a new device token, and how often that is checked, in ms. */
 const PATIENCE = 20_000
 const PAUSE = 100
 
-/** Where an engine reaches its models: at the service, or at a model server of the person's own network. */
+/** An engine's access to its models: through the service, or from a model server in the person's own network. */
 export interface Models {
   isLocal: boolean
-  /** Gives the answer as soon as its headers are there, whatever they say. */
+  /** Resolves to the response as soon as its headers are there, whatever its status is. */
   post(path: string, body: string, signal?: AbortSignal): Promise<IncomingMessage>
 }
 
-/** Asks an address. No time limit: a model on somebody's own machine may think for minutes before its first word. */
+/** Sends a request, without a timeout: a model on the person's own machine may think for minutes before its first word. */
 export const send = (address: string, options: http.RequestOptions, body?: string) =>
   new Promise<IncomingMessage>((done, fail) => {
     const { request } = address.startsWith('https:') ? https : http
     request(address, options, done).on('error', fail).end(body)
   })
 
-/** Characters of one answer. No model has as much to say, and one that never ends would take all memory. */
+/** The most characters of one response. No model writes as much, and an endless response would use up all memory. */
 const LONGEST = 64 * 1024 * 1024
 
-/** An answer as it comes. */
+/** Yields the text of a response as it arrives. */
 export async function* piecesOf(answer: IncomingMessage): AsyncGenerator<string> {
   let length = 0
   for await (const piece of answer.setEncoding('utf8')) {
@@ -41,8 +41,8 @@ export const readText = async (answer: IncomingMessage) => {
 }
 
 /**
- * The way to the models for one start of an engine. A token that the service takes no longer is told to the page; whoever
- * waits for an answer then gets it with the next token.
+ * Connects an engine to its models. If the service refuses the device token, the page is told, and the request is repeated with
+ * the next token.
  */
 export const newModels = async (
   { localUrl, backendUrl, deviceToken }: CodeStartConfig & EngineHost,

@@ -5,7 +5,7 @@ import { newProject } from '../fixture'
 import { projectRoutes } from './project-routes'
 import { newRouter } from './routes'
 
-test('files are those of the folder that is named, which somebody picked', async () => {
+test('files are read and written in the folder that the request names, if it was picked', async () => {
   const [one, other] = [newProject({ 'qual.txt': 'um' }), newProject({ 'qual.txt': 'outro' })]
   const isPicked = (folder: string) => !!(one.folders.find(folder) ?? other.folders.find(folder))
   const ask = newRouter(projectRoutes({ isPicked }))

@@ -5,7 +5,7 @@ import type { Answers, Call } from './routes'
 import { checkFolder } from './start'
 import { inOrder } from './writing'
 
-/** Characters of a file that the screen shows. */
+/** The most characters of a file that the page shows. */
 const LONGEST = 2 * 1024 * 1024
 
 const inWords = <Answer>(answer: Promise<Answer>) =>
@@ -13,9 +13,9 @@ const inWords = <Answer>(answer: Promise<Answer>) =>
     throw new Error(problemOf(error))
   })
 
-/** The files of projects, for the screen: those of any folder that was picked, whatever an engine works on or whether one does. */
+/** Gives the page the files of any folder that was picked, even if no engine works there. */
 export const projectRoutes = (host: Pick<EngineHost, 'isPicked'>): Answers => {
-  // Without a name, another project's file would be read, or written over.
+  // With a default folder, a request could read or overwrite the file of another project.
   const projectOf = ({ query }: Call) => checkFolder(query.get('location[directory]'), host)
   return {
     'GET /api/fs/list': call => inWords(listFolder(projectOf(call), call.query.get('path') || '.')),

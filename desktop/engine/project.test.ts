@@ -13,7 +13,7 @@ test.each([
   [Buffer.from('\ufeffação', 'utf16le'), { raw: 'ação', readOnly: 'encoding' }],
   [Buffer.from([0x89, 0x50, 0, 0, 0, 13]), { readOnly: 'binary' }],
   ['x'.repeat(101), { raw: 'x'.repeat(100), readOnly: 'cut' }],
-])('%j is read as what it can be written back as', async (content, read) => {
+])('%j can be written back unchanged, or is read-only', async (content, read) => {
   const place = join(project, 'a.txt')
   writeFileSync(place, content)
   const file = await readText(project, 'a.txt', 100)
@@ -23,7 +23,7 @@ test.each([
   expect((await readText(project, 'a.txt', 100)).raw).toBe(content)
 })
 
-test('a project guides agents with a file of its own, never with one that it only points at', async () => {
+test('a project’s AGENTS.md is read, but not if it is a link to a file outside', async () => {
   expect(await guideIn(project)).toBeUndefined()
   put('AGENTS.md', 'Escreva em português.')
   expect(await guideIn(project)).toBe('Escreva em português.')
@@ -33,7 +33,7 @@ test('a project guides agents with a file of its own, never with one that it onl
   expect(await guideIn(project)).toBeUndefined()
 })
 
-test('a link to a folder of the project is a folder, and one that leads out of it is none', async () => {
+test('a link to a folder is listed as a folder only if that is inside the project', async () => {
   put('pacotes/um/a.txt', 'a')
   for (const [name, target] of Object.entries({ dentro: 'um', fora: home, node_modules: 'um' })) {
     symlinkSync(target, join(project, 'pacotes', name))

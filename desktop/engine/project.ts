@@ -8,24 +8,24 @@ import { IGNORED, readStart, replaceFile } from '../files'
 import { isWithin, realPath } from '../folders'
 import { failure } from './failure'
 
-/** The real place of a path inside a project. One that leads out of it, by whatever way, is refused. */
+/** Resolves a path inside a project with all its links. Throws if it leads out of the project. */
 export const placeIn = (project: string, path = '.') => {
-  // One that has another name by now isn't made anew: nobody would look for the file there.
+  // Throws if the project's folder was renamed. Writing would create it again, where nobody would look for the file.
   const root = realpathSync.native(project)
   const place = realPath(resolve(project, path))
   if (!place || !isWithin(root, place)) throw new Error(`Caminho fora da pasta do projeto: ${path}`)
   return place
 }
 
-/** A path as the page and models write it: from the project's folder on. */
+/** A path relative to the project's folder, with "/" on all systems, as the page and the models write it. */
 export const pathIn = (project: string, place: string) =>
   relative(realPath(project) ?? project, place).replaceAll(sep, '/')
 
-/** Whether a file is one of Git's own: it runs what some of them name, whenever anybody uses it. */
+/** Whether a file is inside a .git folder. Git runs the programs that some of these files name. */
 export const isOfGit = (project: string, path: string) =>
   pathIn(project, placeIn(project, path)).toLowerCase().split('/').includes('.git')
 
-/** Whether a link leads to a folder of the same project. Another one can't be opened, whatever it is. */
+/** Whether a link leads to a folder in the same project. Other links can't be opened. */
 const isLinkedFolder = async (project: string, link: string) => {
   try {
     return (await stat(placeIn(project, link))).isDirectory()
@@ -34,7 +34,7 @@ const isLinkedFolder = async (project: string, link: string) => {
   }
 }
 
-/** What a folder of a project holds. */
+/** Lists a folder of a project, without ignored folders such as node_modules. */
 export const listFolder = async (project: string, path?: string) => {
   const folder = placeIn(project, path)
   const from = pathIn(project, folder)
@@ -54,7 +54,7 @@ export const listFolder = async (project: string, path?: string) => {
   return listed.filter(({ name, type }) => !(type === 'directory' && IGNORED.includes(name)))
 }
 
-/** The text in UTF-8, and nothing for any other encoding: written back, it would lose its accents. */
+/** Decodes UTF-8; null for any other encoding, which would be lost if the text was written back. */
 const utf8 = (bytes: Uint8Array) => {
   try {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
@@ -63,27 +63,27 @@ const utf8 = (bytes: Uint8Array) => {
   }
 }
 
-/** The beginning of a file's text, whatever its encoding, and why it can't be written back. */
+/** Reads the beginning of a text file in any encoding. `readOnly` says why it must not be written back. */
 export const readText = async (project: string, path: string, length: number): Promise<ProjectFile> => {
-  // No letter takes more than three bytes for each unit of a text's length.
+  // In UTF-8, a text takes at most three bytes for each unit of its `length`.
   const bytes = await readStart(placeIn(project, path), length * 3 + 3)
   const text = decodeText(bytes)
   const raw = beginning(text, length)
   if (isBinary(text)) return { raw, readOnly: 'binary' }
   if (text.length > length) return { raw, readOnly: 'cut' }
   const whole = utf8(bytes)
-  // With the mark that it may begin with, which is written back.
+  // This includes the byte order mark, which has to be written back, too.
   return whole === null ? { raw, readOnly: 'encoding' } : { raw: whole }
 }
 
-/** What a project tells every agent that works in it. A link to something outside tells nothing: it could be anybody's key. */
+/** Reads a project's instructions for agents. A link to a file outside is ignored: that could be a secret key. */
 export const guideIn = async (project: string, path = 'AGENTS.md') =>
   (await readText(project, path, 40_000).catch(() => undefined))?.raw
 
-/** Bytes of a file that is changed in one go: a larger one would hold up the window meanwhile. No source is as long. */
+/** The most bytes of a file that an agent can change: a larger one would block the program. No source file is as long. */
 const MOST = 4 * 1024 * 1024
 
-/** The whole of a file that can be written back. */
+/** Reads a whole file. Throws if it is too long or not in UTF-8, and so can't be written back. */
 export const readWhole = async (project: string, path: string) => {
   const bytes = await readStart(placeIn(project, path), MOST + 1)
   if (bytes.length > MOST) throw new Error(`${path} tem mais de 4 MB: mude-o com um comando.`)
@@ -95,13 +95,13 @@ export const readWhole = async (project: string, path: string) => {
   )
 }
 
-/** The same, and nothing for a file that isn't there. */
+/** Like `readWhole`, but returns an empty text if the file doesn't exist. */
 export const presentText = (project: string, path: string) =>
   readWhole(project, path).catch(error => {
     if (error.code === 'ENOENT') return ''
     throw error
   })
 
-/** `check` fails where the file isn't to be replaced any more. */
+/** Replaces a file, unless `check` rejects right before that. */
 export const writeWhole = (project: string, path: string, text: string, check?: () => Promise<unknown>) =>
   replaceFile(placeIn(project, path), text, check)

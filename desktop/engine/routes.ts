@@ -1,6 +1,6 @@
 import type { EngineRoutes } from '../../common/coding'
 
-/** What was asked: the parts of the path that the route has names for, and what stands behind it. */
+/** A request: the parts of its path for which the route has names, its query and its body. */
 export interface Call<Body = unknown> {
   id: string
   request: string
@@ -9,7 +9,7 @@ export interface Call<Body = unknown> {
   body: Partial<Body>
 }
 
-/** What an engine answers, route by route. The page's body may lack anything. */
+/** Handlers by route. Each field of a request's body may be missing. */
 export type Answers = {
   [Name in keyof EngineRoutes]?: (
     call: Call<EngineRoutes[Name]['body']>,
@@ -19,7 +19,7 @@ export type Answers = {
 const newPattern = (name: string) =>
   new RegExp(`^${name.replace(/\{(\w+)\}/g, (_, part) => (part === 'path' ? '(?<path>.*)' : `(?<${part}>[^/]+)`))}$`)
 
-/** Finds the answer to what the page asks; undefined for a route that isn't among them. */
+/** Calls the handler for a request. Returns undefined if there is none. */
 export const newRouter = (answers: Answers) => {
   const routes = Object.entries(answers).map(([name, answer]) => ({ pattern: newPattern(name), answer }))
   return (metodo: string | undefined, rota: string, corpo: unknown) => {

@@ -1,18 +1,18 @@
 import type { EngineEvent, EngineMessage, Kept, OfTurn } from '../../common/coding'
 
-/** One conversation with an agent, in one project's folder: as much of it as both engines have. */
+/** A conversation with an agent in a project's folder. These are the fields that both engines need. */
 export interface Session {
   id: string
   dir: string
   modelo: string
   turno: number
-  /** What the person and the agent said to each other, by the ids of its parts. */
+  /** The messages of the person and the agent, by the ids of their parts. */
   said: Map<string, EngineMessage>
-  /** What the person allowed for as long as the session lives, by the patterns of the steps: in their words. */
+  /** What the person has answered with "always", in words for people, by the patterns of the steps. */
   allowed: Map<string, Kept>
-  /** Temporary places that its commands have made. */
+  /** The temporary files that the agent's commands have created. */
   own: Set<string>
-  /** Permissions and questions that wait for the person, by their ids; a permission with its step. */
+  /** Open permission requests and questions, by their ids. Only a permission has a `step`. */
   waiting: Map<
     string,
     {
@@ -21,9 +21,9 @@ export interface Session {
       step?: { action: string; pattern: string; isBeyond?: boolean }
     }
   >
-  /** What the model is saying: each gives all of its part so far. */
+  /** The parts of the answer that the model is writing. Each function returns all of its part so far. */
   saying: Set<() => EngineEvent[]>
-  /** Hears of everything that happens in it. */
+  /** Called with every event of the session. */
   listen(event: EngineEvent): void
 }
 
@@ -45,7 +45,7 @@ export const messageOf = (type: EngineMessage['type'], text: string): EngineMess
   content: [{ type: 'text', text }],
 })
 
-/** Passes an event on, and keeps what it adds to the conversation. One that only called a tool has said nothing. */
+/** Passes an event on, and updates `said` with it. A call of a tool counts as an empty message. */
 export const pass = ({ said, listen }: Session, event: EngineEvent) => {
   const { type, data } = event
   if (type === 'session.next.text.ended') said.set(data.assistantMessageID, messageOf('assistant', data.text))
@@ -59,7 +59,7 @@ export const pass = ({ said, listen }: Session, event: EngineEvent) => {
 
 export const turnOf = ({ id, turno }: Session) => ({ sessionID: id, turno })
 
-/** Tells what happens in a session's latest turn. */
+/** Sends an event of the session's latest turn. */
 export const tell = <Type extends EngineEvent['type']>(
   session: Session,
   type: Type,

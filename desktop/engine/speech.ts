@@ -1,26 +1,26 @@
 import type { EngineEvent } from '../../common/coding'
 import { pass, type Session, tell, turnOf } from './session'
 
-/** What a model has thought and said until now. */
+/** Everything that a model has thought and written so far. */
 interface Said {
   thoughts: string
   text: string
 }
 
 /**
- * Tells a part of an answer while it comes. No two parts ever have the same id: the page keeps conversations for years. A text
- * that was `begun` earlier goes on, under the id that it had.
+ * Sends the events for one part of an answer while it arrives. `id` must be unique for ever, since the page stores conversations
+ * for years. With `begun`, the text continues an earlier one under its id.
  */
 export const newSpeech = (session: Session, id: string, begun = { id, text: '' }) => {
   const turn = turnOf(session)
   let told: Said = { thoughts: '', text: '' }
-  /** Where its latest thought begins: it may speak in between. */
+  /** Where the latest thought begins in `thoughts`, since the model may write text in between. */
   let start = 0
   let isThinking = false
 
   const words = { ...turn, assistantMessageID: begun.id, textID: 't0' }
   const speaks = (delta: string): EngineEvent => ({ type: 'session.next.text.delta', data: { ...words, delta } })
-  /** As much of its text as was told as a whole. */
+  /** The text for which an event with the whole text was already sent. */
   let ended = ''
   const endWords = () => {
     ended = told.text
@@ -37,13 +37,13 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
     isThinking = false
   }
 
-  /** Tells all until now as a whole, though more may come. */
+  /** Sends everything so far as a whole, though more may come. */
   const pause = () => {
     endThought()
     if (told.text !== ended) endWords()
   }
 
-  /** All of what may still grow, each as one piece. */
+  /** The unfinished thought and text so far, each as one event. */
   const soFar = () => {
     const whole = begun.text + told.text
     return [isThinking ? thinks(told.thoughts.slice(start)) : [], whole ? speaks(whole) : []].flat()
@@ -52,10 +52,10 @@ export const newSpeech = (session: Session, id: string, begun = { id, text: '' }
 
   return {
     id: begun.id,
-    /** Tells what is new in all that has come. */
+    /** Takes everything that has arrived so far, and sends what is new. */
     take({ thoughts, text }: Said) {
       const before = told
-      // What passed for the answer may have been thoughts: the answer itself begins differently.
+      // If the text now begins differently, the earlier one was a thought, and is taken back.
       const goesOn = text.startsWith(before.text.slice(0, 50))
       if (!goesOn) {
         told = { thoughts, text: '' }

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import { type CodeProvider, type CodeStartConfig, type EngineHost, NO_FOLDER } from '../../common/coding'
 import { failure } from './failure'
 
-/** Fails for a folder that isn't there, or that nobody picked on this device. */
+/** Throws if the folder doesn't exist, or wasn't picked on this device. */
 export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isPicked'>) => {
   if (typeof folder !== 'string') throw new Error('Selecione uma pasta de trabalho válida.')
   const pasta = folder
@@ -20,7 +20,7 @@ export const checkFolder = (folder: unknown, { isPicked }: Pick<EngineHost, 'isP
 
 const idOf = (model: CodeProvider['models'][number]) => (typeof model === 'string' ? model : model.id)
 
-/** The models of an API by their ids, with their names. */
+/** The names of an API's models, by their ids. */
 export const modelsOf = ({ provedor }: CodeStartConfig): Record<string, string> => {
   const { models = [], defaultModel } = provedor ?? {}
   const named = models.map(model => [idOf(model), (typeof model === 'object' && model.name) || idOf(model)])
@@ -28,6 +28,6 @@ export const modelsOf = ({ provedor }: CodeStartConfig): Record<string, string> 
   return Object.keys(found).length || !defaultModel ? found : { [defaultModel]: defaultModel }
 }
 
-/** What a session uses that names no model. */
+/** The model for sessions that don't name one. */
 export const standardModel = (config: CodeStartConfig) =>
   config.provedor?.defaultModel || Object.keys(modelsOf(config))[0] || ''

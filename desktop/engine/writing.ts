@@ -6,32 +6,32 @@ import { type Edit, edited, inFormOf } from './edit'
 import { failure } from './failure'
 import { placeIn, presentText, readWhole, writeWhole } from './project'
 
-/** A file as it was when an agent last looked into it or wrote there. */
+/** A file as it was when an agent last read or wrote it. */
 interface Seen {
   text: string
-  /** The agent got only a part of that. */
+  /** True if the agent has read only a part of the text. */
   isPart: boolean
 }
 
-/** What an agent has seen of the files, by their places. */
+/** The files that an agent has read or written, by their paths without links. */
 export type Known = Map<string, Seen>
 
-/** What becomes of a file, and of what that was made. */
+/** The change of a file, and the text on which it is based. */
 export interface Change {
   filePath: string
-  /** What the file holds; empty where there is none. */
+  /** The text before the change; empty if there is no file. */
   before: string
-  /** Null for a file that goes. */
+  /** Null if the file is deleted. */
   after: string | null
-  /** Its new name, if it gets one. */
+  /** The new path, if the file is moved. */
   movesTo?: string
-  /** It says nothing of what it replaces, as an edit does. */
+  /** True if the agent sent the whole new text. An edit also quotes the old one, and so proves that the agent knows it. */
   isWhole?: boolean
-  /** What people read: each piece that goes, with the one in its place. */
+  /** The replaced and the new pieces, for the diff that people read. */
   pieces: [old: string, next: string][]
 }
 
-/** What an agent wants, as it would be done with the files of this moment. */
+/** Works out an agent's changes from the files as they are at that moment. */
 export type Plan = (project: string) => Promise<Change[]>
 
 export const newWhole =
@@ -49,21 +49,21 @@ export const newPiece =
     return [{ filePath: edit.filePath, before, after: text, pieces: [all ? [before, text] : [old, next]] }]
   }
 
-/** A text as agents read it, whatever ends its lines. */
+/** A text without the differences that agents don't see, such as its line ends. */
 export const plain = (text: string) =>
   text
     .replace(/^\ufeff/, '')
     .replaceAll(/\r\n?/g, '\n')
     .trimEnd()
 
-/** An agent was shown a file, or a part of it. */
+/** Notes that an agent has read a file, or a part of it. */
 export const hasRead = async (project: string, known: Known, filePath: string, shown: string) => {
-  // What can't be read as a whole, no agent can write anew or delete.
+  // A file that can't be read as a whole can't be changed by agents either.
   const text = await readWhole(project, filePath).then(plain, () => null)
   if (text === null) return
   const place = placeIn(project, filePath)
   const isPart = plain(shown) !== text
-  // Of a file that it had as a whole, a part doesn't tell what else has changed.
+  // If the agent knows the whole old text, a part of the new one doesn't show it what else has changed.
   if (!isPart || known.get(place)?.isPart !== false) known.set(place, { text, isPart })
 }
 
@@ -73,13 +73,13 @@ const otherThan = (filePath: string) =>
     `${filePath} já existe e não é como você o leu, ou você não o leu inteiro. Nada foi feito. Leia-o de novo e refaça a mudança a partir do que ele diz agora; num arquivo longo, troque só o trecho.`,
   )
 
-/** What an agent would change now. It fails where a file isn't what the agent has in mind. */
+/** Works out an agent's changes. Throws if a file isn't as the agent has last read it. */
 export const changesOf = async (project: string, known: Known, plan: Plan) => {
   const changes = await plan(project)
   for (const { filePath, before, after, isWhole } of changes) {
     const seen = known.get(placeIn(project, filePath))
     if (!before || (seen?.text === plain(before) && !(isWhole && seen.isPart))) continue
-    // What nobody has looked into may go, but not what has changed since.
+    // An agent may delete a file that it has never read, but not one that has changed since it was read.
     if (isWhole || (after === null && seen)) throw otherThan(filePath)
   }
   return changes
@@ -104,12 +104,12 @@ const write = async (project: string, known: Known, { filePath, before, after, m
   if (seen) known.set(target, seen.text === plain(before) ? { ...seen, text: plain(after) } : seen)
 }
 
-/** Agents and people write to projects one after the other. */
+/** Queues all changes to projects, by agents and by people. */
 export const inOrder = newLine()
 
 /**
- * Does what an agent wants, and answers what that was. This is the only way in which its tools write: it may call some side by
- * side, and each finds what the one before has left.
+ * Makes an agent's changes, and resolves to them. All of its tools write files with this: they may run at the same time, and each
+ * has to see the changes of the one before.
  */
 export const writeAll = (project: string, known: Known, plan: Plan) =>
   inOrder(async () => {

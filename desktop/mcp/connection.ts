@@ -14,18 +14,18 @@ import { type ServerProgram, startServer } from './program'
 export const CLIENT = { name: 'Velmora', version: '1.5.7' }
 export const PATIENCE = { list: 15_000, call: 60_000 }
 
-/** These may have to fetch a program first, and say nothing meanwhile. */
+/** Commands that may have to download the server first, during which it doesn't answer. */
 const FETCHING = /^(npx|npm|uvx|uv|bunx|bun|deno|pipx|docker)(\.(cmd|exe))?$/i
 const FETCHED = 120_000
 
-/** A server that answers. */
+/** A connected tool server. */
 export interface Connection {
-  /** Its tools. `mayLead`: where it wants a sign-in, the person is led there. */
+  /** Lists the server's tools. If the server wants a sign-in, its page opens, unless `mayLead` is false. */
   list(mayLead?: boolean): Promise<McpTool[]>
   call(tool: Called, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
 }
 
-/** Starts a program and makes its acquaintance. `changed` looks which tools there are now. */
+/** Starts a server that is a program, and greets it. `changed` is called when the server announces new tools. */
 export const connectProgram = async (program: ServerProgram, changed: () => unknown): Promise<Connection> => {
   const start = () => {
     try {
@@ -42,7 +42,7 @@ export const connectProgram = async (program: ServerProgram, changed: () => unkn
   }
 }
 
-/** Keys travel only where nobody reads along. */
+/** Throws for an address to which keys must not be sent. */
 export const checkSafe = (url: string) => {
   if (!isSafeAddress(url)) throw new Error('tokens e logins só vão por https — use o endereço https:// deste servidor')
 }
@@ -51,18 +51,18 @@ interface Reaching {
   client: ReturnType<typeof newMcpClient>
   keeper: Keeper
   openOutside(address: string): void
-  /** Ends whatever is waited for. */
+  /** Aborts everything that still waits for the server or the person. */
   signal: AbortSignal
-  /** Hears that the server wants a sign-in, and that it has got one. */
+  /** Called with true when the server wants a sign-in, and with false once that is done. */
   waits(forLogin: boolean): void
 }
 
-/** The page keeps the account's copy, and gives this machine what is new there. */
+/** The page syncs the keys with the account, and hands new ones over to this program. */
 const NO_COPY = { push() {}, async pull() {} }
 
 const MINUTE = 60_000
 
-/** The way to a server at an address, with the account's key to it. Where it wants a sign-in, the person is led there. */
+/** Connects to a server at an address, with the account's key. If it wants a sign-in, the page for that opens. */
 export const connectAddress = (url: string, reaching: Reaching): Connection => {
   const { client, keeper, openOutside, waits, signal } = reaching
   const using = <Result>(work: (server: Server) => Promise<Result>) =>
@@ -83,15 +83,15 @@ export const connectAddress = (url: string, reaching: Reaching): Connection => {
     }
   }
 
-  let hears = false
-  const hear = async () => {
+  let isListening = false
+  const listen = async () => {
     for (let time = 1000; !signal.aborted; time = Math.min(2 * time, MINUTE)) {
       const began = Date.now()
-      const tells = await using(server => client.listen(server, signal)).catch(
-        // A key may run out in between. Who refuses at once doesn't want to be asked again.
+      const announces = await using(server => client.listen(server, signal)).catch(
+        // A key may have expired after a while. A server that refuses within a minute isn't asked again.
         ({ reason }: McpFailure) => !/^(login|server)$/.test(reason) || Date.now() - began > MINUTE,
       )
-      if (!tells) return
+      if (!announces) return
       await pause(time)
     }
   }
@@ -99,8 +99,8 @@ export const connectAddress = (url: string, reaching: Reaching): Connection => {
   return {
     async list(mayLead) {
       const tools = await orSignIn(client.tools, mayLead)
-      if (!hears) void hear()
-      hears = true
+      if (!isListening) void listen()
+      isListening = true
       return tools
     },
     call: (tool, args, signal) => orSignIn(server => client.call(server, tool, args, signal)),

@@ -9,17 +9,17 @@ import { stopPrograms } from '../process'
 import type { Keychain, Question } from '../window'
 import { newToolServers } from './index'
 
-/** For tests: where all their computers keep their things. */
+/** For tests: the folder for the data of all simulated computers. */
 export const home = mkdtempSync(join(tmpdir(), 'velmora-mcp-'))
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 
-/** A server that others have written, as it is installed. */
+/** The command of a published tool server, as it is installed from npm. */
 export const written = (name: string, ...args: string[]) => {
   const folder = dirname(createRequire(import.meta.url).resolve(`@modelcontextprotocol/${name}/package.json`))
   return { command: process.execPath, args: [join(folder, 'dist/index.js'), ...args] }
 }
 
-/** A small server that answers as a script says, and behaves badly otherwise. */
+/** The command of a small server. `calls` is the code that answers a tool call, and `atStart` runs first. */
 export const scripted = (calls: string, atStart = '') => ({
   command: process.execPath,
   args: [
@@ -37,14 +37,14 @@ export const scripted = (calls: string, atStart = '') => ({
   ],
 })
 
-/** Turns texts around, in the place of the system's keychain. */
+/** A fake keychain that reverses texts instead of encrypting them. */
 export const keychain: Keychain = {
   seal: async (text: string) => Buffer.from([...text].reverse().join('')),
   unseal: async (sealed: Buffer) => [...`${sealed}`].reverse().join(''),
 }
 export const noKeychain: Keychain = { seal: async () => null, unseal: async () => null }
 
-/** A computer with the program on it. `answer` is what the person says to its questions. */
+/** Simulates a computer with the desktop program. `answer` is what the person answers to its questions. */
 export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = keychain) => {
   const { account, set } = newAccount()
   const computer = {
@@ -62,13 +62,13 @@ export const startComputer = (data = mkdtempSync(join(home, 'data-')), keys = ke
     computer.opened.push(address)
     const page = await (await fetch(address)).text()
     const back = new URL(page.match(/href="([^"]+)"/)![1].replaceAll('&amp;', '&'))
-    // Anybody may come to that door first.
+    // Other requests must not disturb the sign-in.
     for (const path of ['/callback?state=x&error=access_denied', '//']) await fetch(back.origin + path)
     await fetch(back)
   }
   const { velmoraMcp, forEngines } = newToolServers({ ask, openOutside, keychain: keys }, account, data)
   set('ana')
-  // Whoever leaves in the middle of an end leaves its programs held for ever.
+  // If the tests ended while programs are being stopped, these would stay suspended for ever.
   afterAll(() => {
     set(null)
     return stopPrograms()

@@ -10,7 +10,7 @@ import type { ProgramWindow, Question } from '../window'
 import { openToolServers, type ToolServerManager } from './manager'
 import { type Entry, lineOf, variablesOf } from './manifest'
 
-/** What the person is asked before a server is installed, or one of their organisation's runs for the first time. */
+/** The question before a server is installed, or before one of the person's organisation runs for the first time. */
 const questionOf = (nome: string, entry: Entry): Question => ({
   title: entry.org ? 'Permitir "{nome}"?' : 'Instalar "{nome}"?',
   text: entry.org
@@ -25,10 +25,10 @@ const questionOf = (nome: string, entry: Entry): Question => ({
   no: 'Cancelar',
 })
 
-/** How long news of the servers are gathered before the page gets them, in ms. */
+/** How long changes are collected before the page gets them, in ms. */
 const EVERY = 50
 
-/** The tool servers of this machine, for whoever is signed in: what the page finds on its window, and what the engines use. */
+/** The signed-in account's tool servers: `velmoraMcp` is for the page, `forEngines` for the coding agents. */
 export const newToolServers = (
   { ask, openOutside, keychain }: Pick<ProgramWindow, 'ask' | 'openOutside' | 'keychain'>,
   account: Account,
@@ -36,7 +36,7 @@ export const newToolServers = (
 ) => {
   const news = newNotice<[McpServerSummary[]]>()
   let current: ToolServerManager | null = null
-  /** Set from the sign-in on. */
+  /** Set while somebody is signed in. `current` follows once the account's files have been read. */
   let opening: Promise<ToolServerManager> | null = null
   let isDue = false
 
@@ -55,12 +55,12 @@ export const newToolServers = (
     before?.then(servers => servers.pararTudo()).catch(() => {})
     current = null
     opening = id === null ? null : open(id)
-    // Whoever asks for the servers learns why there are none.
+    // The calls that need the servers report the error.
     opening?.catch(() => {})
     aoMudar()
   })
 
-  /** Each account has a folder of its own. Its name says nothing about whose it is. */
+  /** Each account has a folder of its own. The name is a hash, so that it doesn't reveal the account. */
   const open = async (id: string) => {
     const folder = join(data, 'accounts', sha256(id).slice(0, 20))
     const confirmar = (nome: string, entry: Entry, signal: AbortSignal) => ask(questionOf(nome, entry), signal)

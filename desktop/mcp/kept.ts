@@ -11,8 +11,8 @@ const recordIn = <Value>(text: string | null) => {
 }
 
 /**
- * A record in a file that only this person's programs can read. Without a keychain it is readable for its owner alone, or with
- * `onlySealed` not written at all. `isWhole` tells whether there is nothing in it that would be lost with the next writing.
+ * Opens a file with a record, encrypted with the system's keychain. Without one, the record is stored as plain text that only its
+ * owner can read, or with `onlySealed` not at all. `isWhole` returns false if the next write would lose a part of the record.
  */
 export const openKept = async <Value extends object>(
   file: string,
@@ -29,14 +29,14 @@ export const openKept = async <Value extends object>(
   })
   const unsealed = async () => bytes && recordIn<Value>(await keychain.unseal(bytes))
   const found = recordIn<Value>(`${bytes}`) ?? (await unsealed())
-  /** A file that can't be read is set aside with the next write: somebody may still make something of it. */
+  /** If the file can't be read, the next write renames it instead of replacing it, so that somebody may still repair it. */
   let isBroken = !!bytes && !(found && isWhole(found))
   const inOrder = newLine()
 
   const write = async (value: Value) => {
     const text = JSON.stringify(value, null, 2)
     const sealed = await keychain.seal(text)
-    // Whole, but the keychain was locked when it was read, and may be open by now. The next start reads it.
+    // The keychain was locked at the start, so the file may be fine. It isn't replaced, and the next start can read it.
     const isLocked = isBroken && !found && (sealed ? !!(await unsealed()) : !/^{\s*["}]/.test(`${bytes}`))
     if (onlySealed && (!sealed || isLocked)) return
     if (isLocked) throw new Error('O chaveiro deste computador está bloqueado. Desbloqueie-o e abra o Velmora de novo.')
@@ -48,9 +48,9 @@ export const openKept = async <Value extends object>(
   }
 
   return {
-    /** What stood there at the start. */
+    /** The record as it was read at the start. */
     value: found ?? nothing,
-    /** Puts something in the place of all that is there. The old file stays until the new one is whole. */
+    /** Replaces the whole record. A crash while writing doesn't damage the old file. */
     save: (value: Value) => inOrder(() => write(value)),
   }
 }

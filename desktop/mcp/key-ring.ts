@@ -5,8 +5,8 @@ import type { Keychain } from '../window'
 import { openKept } from './kept'
 
 /**
- * The account's keys to servers at addresses. They are written encrypted or not at all: without a keychain, logins last until
- * the program ends.
+ * The account's keys to servers at addresses. They are only stored encrypted: without a keychain, sign-ins last until the program
+ * ends.
  */
 export const openKeyRing = async (folder: string, keychain: Keychain) => {
   const file = await openKept(join(folder, 'mcp-oauth.json'), keychain, { nothing: nothingKept(), onlySealed: true })
@@ -18,7 +18,7 @@ export const openKeyRing = async (folder: string, keychain: Keychain) => {
     async keep(work) {
       const before = JSON.stringify(kept)
       const result = work(kept)
-      // Logins that are still open end with the program.
+      // Unfinished sign-ins aren't stored.
       if (JSON.stringify(kept) !== before) await file.save({ ...kept, logins: {} })
       return result
     },
@@ -32,9 +32,9 @@ export const openKeyRing = async (folder: string, keychain: Keychain) => {
   return {
     keeper,
     keyTo: (url: string): string | undefined => kept.keys[url]?.access,
-    /** Keeps a key that the person has given for this machine. */
+    /** Stores a key that the person has entered on this machine. */
     put: (url: string, access: string) => keeper.keep(({ keys }) => void (keys[url] = { access })),
-    /** Keeps a key that another device has got, where this one has none of its own that is let in. */
+    /** Stores a key from another device, unless this one has a key of its own that the server accepts. */
     borrow: (url: string, access: string) =>
       keeper.keep(({ keys }) => {
         const known = keys[url]

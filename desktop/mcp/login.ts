@@ -4,7 +4,7 @@ import type { Keeper } from '../../common/mcp/kept'
 import { beginLogin, completeLogin } from '../../common/mcp/signing-in'
 import { markup } from '../window/markup'
 
-/** Fixed, since providers know the program by it. */
+/** Fixed, since providers register the address to which they redirect. */
 const PORT = 7231
 const REDIRECT = `http://127.0.0.1:${PORT}/callback`
 
@@ -19,7 +19,7 @@ const say = (answer: ServerResponse, title: string, text: string) => {
   answer.end(page.markup)
 }
 
-/** Waits for what the provider sends the person's browser back with, and lets `take` make something of it. */
+/** Waits until the provider redirects the person's browser to this program, and passes the parameters to `take`. */
 const awaitReturn = async (
   state: string,
   begun: () => void,
@@ -41,13 +41,13 @@ const awaitReturn = async (
         begun()
       })
       listener.on('error', (error: NodeJS.ErrnoException) => {
-        // Another sign-in is under way, of a program with other data.
+        // Another Velmora on this machine may be using the port for a sign-in.
         taken = error
         if (error.code === 'EADDRINUSE') setTimeout(listen, 300)
         else fail(error)
       })
       listener.on('request', async ({ url }, answer) => {
-        // Anybody's page may lead a browser here, with any address: only who knows the state comes from the provider, and once.
+        // Any web page can send a browser here. Only the provider knows `state`, and its answer counts once.
         const [path, query] = url!.split(/\?(.*)/s)
         const answered = new URLSearchParams(query)
         const isOurs = path === '/callback' && answered.get('state') === state && !isBack
@@ -76,7 +76,7 @@ const awaitReturn = async (
 
 const inOrder = newLine()
 
-/** Has the person sign in to a server in their own browser, one server after the other. `challenge` is what its refusal said. */
+/** Has the person sign in to a server in their own browser, to one server at a time. `challenge` is a header of its refusal. */
 export const signIn = (
   keeper: Keeper,
   openOutside: (address: string) => void,

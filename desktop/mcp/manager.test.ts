@@ -7,7 +7,7 @@ import { atTheEnd, newGate } from '../../journeys/kit'
 import { startToolServer } from '../../journeys/tool-server'
 import { home, keychain, noKeychain, scripted, startComputer, written } from './fixture'
 
-test('servers that others have written are installed, run their tools, and are back after a restart', async () => {
+test('published servers can be installed and called, and they run again after a restart', async () => {
   const { add, call, signIn, questions, data, forEngines } = startComputer()
   const folder = join(home, 'Área de trabalho')
   mkdirSync(folder)
@@ -29,7 +29,7 @@ test('servers that others have written are installed, run their tools, and are b
   expect(again.questions).toEqual([])
 })
 
-test('what servers leave beside themselves lies in a folder of each, where it was after a restart', async () => {
+test('each server has a working directory of its own, also after a restart', async () => {
   const { add, call, signIn, data } = startComputer()
   const notes = scripted(`
     const notes = require('node:fs')
@@ -44,11 +44,11 @@ test('what servers leave beside themselves lies in a folder of each, where it wa
   const again = startComputer(data)
   await again.becomes('a', 'online')
   expect(await again.call('a', 'fazer', { nota: ' e três' })).toBe(`${first} e três`)
-  // Where it also is when the outside coding program starts it.
+  // opencode starts the server in the same folder.
   expect(Object.values(again.forEngines.paraOpencode().env)).toContain(first.replace(' um', ''))
 })
 
-test('a server that prints rubbish, sends 10 MB and ends in the middle does no harm', async () => {
+test('a server that prints rubbish, sends 10 MB or crashes does no harm', async () => {
   const { add, call, cancel, toggle, stands, becomes } = startComputer()
   const rubbish = `process.stdout.write('Bem-vindo!\\nnull\\n[1]\\n{"a"\\n\\n{}\\n' + 'x'.repeat(13e6) + '\\n')`
   const calls = `
@@ -100,7 +100,7 @@ test.concurrent.each([
     /^tempo esgotado/,
   ],
 ])(
-  'a program that %s says so in its line',
+  'the list shows why a server doesn’t start whose program %s',
   async (_, config, failure, erro) => {
     const { add, stands } = startComputer()
     await expect(add('x', config)).rejects.toThrow(failure)
@@ -109,7 +109,7 @@ test.concurrent.each([
   60_000,
 )
 
-test('nothing is installed without a yes, and no name stands in two lists', async () => {
+test('a server is only installed after a yes, and under a name that no other one has', async () => {
   const computer = startComputer()
   const { add, list, remove, setNuvem } = computer
   computer.answer = false
@@ -130,7 +130,7 @@ test('nothing is installed without a yes, and no name stands in two lists', asyn
   expect(await list()).toEqual([])
 })
 
-test('servers belong to the account that added them, and end with its session', async () => {
+test('servers belong to the account that added them, and end when it signs out', async () => {
   const { add, list, signIn, becomes, call } = startComputer()
   await add('dela', scripted(`say(id, text(String(process.pid)))`))
   const pid = Number(await call('dela', 'fazer', {}))
@@ -144,14 +144,14 @@ test('servers belong to the account that added them, and end with its session', 
   await becomes('dela', 'online')
 })
 
-/** The person's yes to what they are asked from now on, which comes when the test says it. */
+/** Has the person answer all further questions with yes, once the returned function is called. */
 const yesLater = (computer: ReturnType<typeof startComputer>) => {
   const { open, opened } = newGate()
   computer.answer = opened.then(() => true)
   return open
 }
 
-test('a question ends with the session of the account that was asked', async () => {
+test('signing out closes an open question, and a late yes doesn’t count', async () => {
   const computer = startComputer()
   const { add, syncOrg, list, signIn, questions } = computer
   const { args } = scripted('')
@@ -160,7 +160,7 @@ test('a question ends with the session of the account that was asked', async () 
   await vi.waitFor(() => expect(questions).toHaveLength(1))
   signIn(null)
   await vi.waitFor(() => expect(questions[0].signal?.aborted).toBe(true))
-  // Just before the window was gone.
+  // The person clicked right before the dialog closed.
   sayYes()
   await expect(adding).rejects.toThrow('instalação cancelada')
 
@@ -177,20 +177,20 @@ test('a question ends with the session of the account that was asked', async () 
 
 const given = (fields: object) => ({ nome: 'a', descricao: '', command: '', args: [], env: {}, url: '', ...fields })
 
-test('what an organisation has people run waits for their yes, and what was their own comes back', async () => {
+test('an organisation’s server only runs after a yes, and the person’s own returns when it is removed', async () => {
   const computer = startComputer()
   const { add, syncOrg, stands, becomes, toggle, remove, questions, forEngines } = computer
   await add('a', scripted('', 'process.title = "dela"'))
   const { args } = scripted('')
   computer.answer = false
   await syncOrg([given({ command: 'node', args }), given({ nome: 'sh', command: 'sh' })])
-  // The old one goes on until it ends; the new one never began.
+  // The person's own server still runs. The organisation's hasn't started.
   expect(forEngines.paraOpencode().mcp).toEqual({})
   await toggle('a', false)
   await toggle('a', true)
   await vi.waitFor(async () => expect(await stands('a')).toMatchObject({ enabled: false, status: 'parado', org: true }))
   const sayYes = yesLater(computer)
-  // Whoever switches it while the question stands isn't asked again.
+  // Switching the server while the question is open doesn't ask again.
   for (const on of [true, false, true]) await toggle('a', on)
   await vi.waitFor(() => expect(questions).toHaveLength(3))
   sayYes()
@@ -211,7 +211,7 @@ test('what an organisation has people run waits for their yes, and what was thei
   })
 })
 
-test('an organisation’s server that was away while this computer was off is another one', async () => {
+test('an organisation’s server has a new id after it was removed and added again', async () => {
   const { syncOrg, stands } = startComputer()
   const idOf = async (fields: object) => {
     await syncOrg([given({ url: 'https://127.0.0.1:1/mcp', ...fields })])
@@ -224,7 +224,7 @@ test('an organisation’s server that was away while this computer was off is an
   expect(await idOf({ addedAt: 2 })).not.toBe(first)
 })
 
-test('a server in the cloud stays while it is waited for, until the account’s list has it', async () => {
+test('a cloud server that is still connecting stays listed until the account’s list has it', async () => {
   let hangUp = () => {}
   const silent = createTcpServer(socket => {
     hangUp = () => socket.destroy()
@@ -247,13 +247,13 @@ test('a server in the cloud stays while it is waited for, until the account’s 
   signIn(null)
 })
 
-/** Where a computer keeps the list of its one account. */
+/** The path of the server list of a computer's only account. */
 const listOf = (data: string) => {
   const [account] = readdirSync(join(data, 'accounts'))
   return join(data, 'accounts', account, 'mcp-servers.json')
 }
 
-test('a keychain that is locked at the start costs nobody their list, nor does an entry that is no server', async () => {
+test('a keychain that is locked at the start, or an invalid entry, doesn’t lose the server list', async () => {
   const { data, add, signIn } = startComputer()
   await add('a', scripted(''))
   signIn(null)
@@ -278,7 +278,7 @@ test('a keychain that is locked at the start costs nobody their list, nor does a
   expect(readdirSync(dirname(listOf(data))).filter(name => name.startsWith('mcp-servers'))).toHaveLength(2)
 })
 
-test('keys are written encrypted where there is a keychain, and a file that nobody can read is kept', async () => {
+test('keys are encrypted if there is a keychain, and an unreadable file is kept', async () => {
   const { data, add, signIn } = startComputer()
   await add('a', { ...scripted(''), env: { API_KEY: 'segredo' } })
   const file = listOf(data)
@@ -296,7 +296,7 @@ test('keys are written encrypted where there is a keychain, and a file that nobo
   expect(statSync(path).mode & 0o777).toBe(0o600)
 })
 
-test('a server that signs in no program like this one takes a key that the person pastes', async () => {
+test('if a server offers no sign-in for programs, the person can paste a key', async () => {
   const server = createServer(async (asked, answer) => {
     const { id, method } = JSON.parse((await asked.toArray()).join('') || '{}')
     if (asked.headers.authorization !== 'Bearer chave') return answer.writeHead(401).end()
@@ -312,7 +312,7 @@ test('a server that signs in no program like this one takes a key that the perso
   expect(opened).toEqual([])
   expect(await login('a', 'chave')).toMatchObject({ status: 'online', precisaAuth: false })
 
-  // The same server, as others in the network would reach it.
+  // The same server, at an address that isn't safe for keys.
   const open = { url: url.replace('127.0.0.1', '0.0.0.0') }
   await expect(add('b', { ...open, token: 'chave' })).rejects.toThrow('https')
   expect(await stands('b')).toBeUndefined()
@@ -320,7 +320,7 @@ test('a server that signs in no program like this one takes a key that the perso
   expect(await stands('b')).toMatchObject({ precisaAuth: false, erro: expect.stringContaining('https') })
 })
 
-test('two servers that want a sign-in get theirs one after the other, and again when the key ran out', async () => {
+test('two servers get their sign-ins one after the other, and again when their keys can’t be renewed', async () => {
   const [one, two] = await Promise.all([startToolServer({ login: true }), startToolServer({ login: true })])
   const { add, call, stands, opened, data, signIn, forEngines } = startComputer()
   await Promise.all([add('um', { url: one.url }), add('dois', { url: two.url })])

@@ -24,22 +24,19 @@ import { forOpencode } from './opencode'
 import { newRunning } from './running'
 
 interface Options {
-  /** Where the account's lists and keys are. */
+  /** The folder with the account's server list and keys. */
   folder: string
   keychain: Keychain
-  /**
-   * Asks the person, in a window of the program's own, whether this may be installed, or an organisation's may run. The signal
-   * takes the question back.
-   */
+  /** Asks whether a server may be installed, or an organisation's may run. The signal closes the question. */
   confirmar(nome: string, entry: Entry, signal: AbortSignal): Promise<boolean>
-  /** Something changed about the servers. */
+  /** Called when anything about the servers has changed. */
   aoMudar(): void
   abrirNavegador(address: string): void
 }
 
 const isCloud = (url = '') => /^https:\/\//i.test(url)
 
-/** The tool servers of one account on this machine, from its sign-in to its end. */
+/** The tool servers of one account on this machine, from its sign-in to its sign-out. */
 export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, abrirNavegador }: Options) => {
   const file = await openKept(join(folder, 'mcp-servers.json'), keychain, {
     nothing: { servers: {} as Record<string, Entry> },
@@ -48,9 +45,9 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   const { keeper, keyTo, put, borrow } = await openKeyRing(folder, keychain)
   /** This machine's own list: programs, and addresses that no other device reaches. */
   let entries: Entries = new Map(Object.entries(file.value.servers ?? {}).filter(([, entry]) => isEntry(entry)))
-  /** The account's list, which the page hands over whole. No name stands in both, or a switch would reach only one of them. */
+  /** The account's list, which the page hands over as a whole. `entries` takes precedence for a name in both. */
   let nuvem: Entries = new Map()
-  /** Of these, what was installed here and the page hasn't handed over yet: it may take a sign-in until it knows of them. */
+  /** New names in `nuvem` that the page adds to its list only after the first attempt to connect, which may take a sign-in. */
   const arriving = new Set<string>()
   const session = new AbortController()
   const { signal } = session
@@ -63,18 +60,18 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
   }
   const names = () => [...new Set([...entries.keys(), ...nuvem.keys()])]
 
-  /** A yes counts for the account alone that was asked. */
+  /** A yes after the account has signed out doesn't count. */
   const agrees = async (nome: string, entry: Entry) => (await confirmar(nome, entry, signal)) && !signal.aborted
 
   const askFor = async (nome: string, entry: Entry) => {
-    /** It may be changed or taken away while a question stands there. */
+    /** The entry, unless the organisation has changed or removed it while the question was open. */
     const unchanged = () => {
       const now = entries.get(nome)
       return now?.org && printOf(now) === printOf(entry) ? now : undefined
     }
     const before = unchanged()
     if (!before?.enabled || signal.aborted) return running.desconectar(nome)
-    // The question before this one may have been about the same.
+    // An earlier question may have been about the same server.
     if (mayRun(before)) return
     const yes = await agrees(nome, entry)
     const now = unchanged()
@@ -86,12 +83,12 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
 
   const inOrder = newLine()
 
-  /** Lets the person see what an organisation has their machine run, before it does. One question at a time. */
+  /** Asks the person, one question at a time, before a program of an organisation runs on their machine. */
   const admit = async (nome: string, entry: Entry) => {
     if (!mayRun(entry)) await inOrder(() => askFor(nome, entry))
   }
 
-  /** A name may hold anything, so the folder has none of it. What lies there is the server's, and outlasts a removal. */
+  /** Creates a server's working directory, which outlasts its removal. It is named by a hash, since a name may hold anything. */
   const folderFor = (nome: string) => {
     const own = join(folder, 'tool-servers', sha256(nome).slice(0, 20))
     mkdirSync(own, { recursive: true })
@@ -126,7 +123,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
     if (!signal.aborted) await running.conectar(nome, entry, isAsked)
     return resumoUm(nome)
   }
-  /** Nobody waits for it: the server's own line tells how it went. */
+  /** Errors are only shown in the list of servers. */
   const conectarAoFundo = (nome: string) => conectar(nome).catch(() => {})
 
   const iniciarHabilitados = () => {
@@ -157,7 +154,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       if (!(await agrees(nome, entry))) throw new Error('instalação cancelada')
       if (token) await put(url, token)
       running.forget(nome)
-      // The page puts it into the account's list, and hands that over again.
+      // The page adds the server to the account's list, and hands that over again.
       if (isCloud(entry.url)) {
         nuvem.set(nome, entry)
         arriving.add(nome)
@@ -188,7 +185,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       return resumoUm(nome)
     },
 
-    /** Lets the person in with a key that they have pasted, or by a sign-in. */
+    /** Connects to a server with a key that the person has pasted, or by a sign-in. */
     async entrar(nome: string, token?: string) {
       const { url } = configOf(nome)
       if (url) checkSafe(url)
@@ -197,7 +194,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       return conectar(nome, true)
     },
 
-    /** Takes over what the platform and the organisation give now. */
+    /** Updates the servers that the platform and the organisation distribute. */
     async sincronizarOrg(lista: GivenServer[]) {
       const before = entries
       entries = withOrganisation(entries, Array.isArray(lista) ? lista : [])
@@ -207,7 +204,7 @@ export const openToolServers = async ({ folder, keychain, confirmar, aoMudar, ab
       return resumo()
     },
 
-    /** Takes over the account's own list, and answers once its servers have been tried. */
+    /** Updates the account's own servers. Resolves once each has been tried. */
     async sincronizarNuvem(lista: SharedServer[]) {
       const before = nuvem
       nuvem = new Map()

@@ -5,7 +5,7 @@ import type { McpServerConfig } from '../../common/mcp/shell'
 import { sealOf } from '../../common/print'
 import { shownAddress, undisguisedLine } from '../../common/text'
 
-/** A server in this machine's own list: a program, or an address that only this machine can reach. */
+/** A tool server in one of the lists: a program, or a server at an address. */
 export interface Entry {
   command?: string
   args?: string[]
@@ -14,11 +14,11 @@ export interface Entry {
   descricao: string
   enabled: boolean
   adicionadoEm: number
-  /** It comes from the platform or the organisation. */
+  /** Set if the platform or the organisation distributes the server. */
   org?: true
-  /** What the person was asked about when they let an organisation's program run here. */
+  /** The `printOf` value of the organisation's program that the person has allowed. */
   aceito?: string
-  /** The person's own of this name, which comes back when the organisation takes its one away. */
+  /** The person's own server of this name. It returns when the organisation removes its one. */
   proprio?: Entry
 }
 
@@ -26,7 +26,7 @@ export type Entries = Map<string, Entry>
 
 export const isWeb = (url: string) => /^https?:\/\//i.test(url)
 
-/** Why nothing can be installed from this; nothing where it can. */
+/** Why a server can't be installed; undefined if it can. */
 export const validarBasico = (config?: McpServerConfig) => {
   if (!config) return 'configuração ausente'
   const url = typeof config.url === 'string' && config.url.trim()
@@ -35,7 +35,7 @@ export const validarBasico = (config?: McpServerConfig) => {
   return 'cada servidor precisa de "command" (local) ou "url" (nuvem)'
 }
 
-/** The same for what an organisation gives to its people: neither any program, nor any address. */
+/** Whether an organisation may distribute a server. Only some programs are allowed, and only safe addresses. */
 const isDistributable = (config: DistributedServer) => {
   if (!config?.nome || validarBasico(config)) return false
   return config.url?.trim() ? isSafeAddress(config.url.trim()) : isAllowedCommand(config.command.trim())
@@ -48,10 +48,10 @@ const Installed = v.object({
   url: v.optional(v.string()),
 })
 
-/** Whether what stands in a list is a server: people write in such files too. */
+/** Whether an entry of a stored list is valid, since people may edit that file. */
 export const isEntry = (given: unknown): given is Entry => v.is(Installed, given) && !validarBasico(given as Entry)
 
-/** A server's entry as it is installed. */
+/** The entry of a server that is being installed. */
 export const entryOf = ({ url, command, args, env, descricao }: McpServerConfig): Entry => ({
   ...(url?.trim()
     ? { url: url.trim() }
@@ -61,16 +61,16 @@ export const entryOf = ({ url, command, args, env, descricao }: McpServerConfig)
   adicionadoEm: Date.now(),
 })
 
-/** A print of what a program would run as. */
+/** A hash of the command, arguments and variables with which a program runs. */
 export const printOf = ({ command, args, env }: Entry) => sealOf([command, args, Object.entries(env ?? {}).sort()])
 
-/** Tells an installation from another one under the same name. An address has the same on all devices of its account. */
+/** Tells a server from a later one with the same name. If it is at an address, all devices of the account have the same id. */
 export const idOf = (entry: Entry) => `${entry.adicionadoEm} ${entry.url ?? printOf(entry)}`
 
-/** Whether this may run unasked. A program that somebody else chose may not, before the person has seen it. */
+/** Whether a server may run without a question. An organisation's program has to be allowed by the person first. */
 export const mayRun = (entry: Entry) => !entry.org || !entry.command || entry.aceito === printOf(entry)
 
-/** This machine's list with what the organisation gives now. The person's own switch holds, and nothing of theirs is lost. */
+/** Merges the organisation's servers into this machine's list. The person's own servers and their on/off switches are kept. */
 export const withOrganisation = (entries: Entries, given: GivenServer[]) => {
   const now = new Map(entries)
   const arrived = new Map(given.filter(isDistributable).map(one => [one.nome, one]))
@@ -81,7 +81,7 @@ export const withOrganisation = (entries: Entries, given: GivenServer[]) => {
     now.set(nome, {
       ...entry,
       enabled: (before ?? entry).enabled,
-      // The server may have been taken away and given again while this program didn't run.
+      // The organisation may have removed and added the server while this program didn't run.
       adicionadoEm: one.addedAt || (known || entry).adicionadoEm,
       org: true,
       aceito: before?.aceito,
@@ -96,10 +96,10 @@ export const withOrganisation = (entries: Entries, given: GivenServer[]) => {
   return now
 }
 
-/** Some name a program that is asked for a password, and which then runs. */
+/** Whether to hide a variable's value. That of an "ASKPASS" variable is a program that would run, so it is shown. */
 const isSecret = (name: string) => /key|token|secret|(?<!ask)pass|auth|credential/i.test(name)
 
-/** What will run, or be reached, as one line. */
+/** A server's command or address, as one line for people. */
 export const lineOf = ({ url, command = '', args = [] }: Entry) =>
   undisguisedLine(
     url
@@ -107,6 +107,6 @@ export const lineOf = ({ url, command = '', args = [] }: Entry) =>
       : [command, ...args].map(word => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word))).join(' '),
   )
 
-/** The variables that a program gets. Keys are nobody's business but its own. */
+/** A program's variables, as lines for people. Secret values are hidden. */
 export const variablesOf = ({ env = {} }: Entry) =>
   Object.entries(env).map(([name, value]) => undisguisedLine(`${name}=${isSecret(name) ? '•••' : value}`))

@@ -3,8 +3,8 @@ import type { OpencodeServer, ToolServers } from '../../common/mcp/summary'
 import { type Entry, mayRun } from './manifest'
 
 /**
- * What the outside coding program is told of the servers that are on. Keys travel in its environment alone, and so does all
- * that others wrote: in the text of its settings it would fill in keys and files wherever that names them.
+ * The configuration of opencode for the servers that are switched on. Keys and texts by strangers are passed as environment
+ * variables: opencode would replace placeholders for keys and files in the text of its settings.
  */
 export const forOpencode = (
   servers: [nome: string, entry: Entry][],
@@ -31,7 +31,7 @@ export const forOpencode = (
     return {
       type: 'local',
       command: [command, ...args].map(secret),
-      // In the project's folder, npx would run what the project calls by the same name.
+      // In the project's folder, npx would run a package of the project that has the same name.
       cwd: secret(folderFor(nome)),
       enabled: true,
       ...(Object.keys(env).length && { environment }),

@@ -8,24 +8,24 @@ export interface ServerProgram {
   command: string
   args?: string[]
   env?: Record<string, string>
-  /** Where it runs, and leaves what it writes beside itself. */
+  /** The working directory, where the server may leave files. */
   cwd: string
-  /** Ends it, whenever that is. */
+  /** Stops the program when aborted. */
   signal: AbortSignal
-  /** Hears what it says of itself. */
+  /** Called with what the program writes to stderr. */
   complain(text: string): void
-  /** Hears that it has ended by itself: with a code, or without ever having begun. */
+  /** Called when the program ends by itself, with its exit code, or with an error if it never started. */
   ended(code: number | null, error?: Error): void
 }
 
-/** The way to a program: one JSON message a line, on its input and its output. */
+/** Starts a server's program. Messages are JSON texts on its input and output, one a line. */
 export const startServer = ({ command, args = [], env, cwd, signal, complain, ended }: ServerProgram): Transport => {
-  /** The line that is being heard; null where it is no message, or too long for one. */
+  /** The beginning of the current line; null if that is no message, or too long for one. */
   let begun: string | null = ''
 
   const add = (text: string) => {
     if (begun) begun += text
-    // Whatever else a program writes there is none of our business.
+    // Programs may also print other lines, which are ignored.
     else if (begun === '') begun = /^\s*({|$)/.test(text) ? text.trimStart() : null
     if (!begun || begun.length <= LARGEST) return
     begun = null
@@ -36,7 +36,7 @@ export const startServer = ({ command, args = [], env, cwd, signal, complain, en
     try {
       transport.hear?.(parse(begun ?? ''))
     } catch (error) {
-      // Nobody can tell any more whose answer it was.
+      // The message may have answered any request, so all of them fail.
       transport.lose?.(error as McpFailure)
     }
     begun = ''

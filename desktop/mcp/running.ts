@@ -5,11 +5,11 @@ import type { McpServerSummary, McpTool } from '../../common/mcp/summary'
 import { CLIENT, type Connection, connectAddress, connectProgram, PATIENCE } from './connection'
 import { type Entry, validarBasico } from './manifest'
 
-/** How a server stands. Each connecting begins a new one. */
+/** The state of a server. Each attempt to connect creates a new one. */
 interface Runtime {
   entry: Entry
   status: McpServerSummary['status']
-  /** What went wrong, as the server's line in the list tells it. */
+  /** The error that the list of servers shows. */
   erro: string | null
   precisaAuth: boolean
   tools: McpTool[]
@@ -18,29 +18,29 @@ interface Runtime {
 }
 
 interface Options {
-  /** A folder of its own for a server that is a program. */
+  /** Creates the working directory of a server that is a program. */
   folderFor(nome: string): string
   keeper: Keeper
   openOutside(address: string): void
-  /** Whether this server may be started now: fails where it may not. */
+  /** Asks the person if the server may only start with their consent. After a no, the server is disconnected. */
   admit(nome: string, entry: Entry): Promise<void>
-  /** Hears of every change. */
+  /** Called after every change. */
   changed(): void
 }
 
-/** How much of a program's last words is kept: npm needs some lines until it has said what is wrong. */
+/** How many characters of a program's latest errors are kept. npm writes some lines before it says what is wrong. */
 const MOST_SAID = 1000
 
 const HINT =
   'O comando não existe nesta máquina: instale o pacote do servidor como o README dele ensina (ex.: "uv tool install ...", "pip install ..." ou "npm i -g ...") e ligue de novo.'
 
-/** Says what helps where a program isn't there. */
+/** Adds advice to the error of a missing program. */
 const withHint = (text: string) =>
   /not recognized|reconhecido|ENOENT|command not found|no such file/i.test(text) && !text.endsWith(HINT)
     ? `${text} | ${HINT}`
     : text
 
-/** A failure in this program's words. */
+/** Replaces a timeout by an error in words for people. */
 const failed = (error: unknown) =>
   error instanceof McpFailure && error.reason === 'late'
     ? new Error(`tempo esgotado esperando "${error.details.values?.metodo}"`)
@@ -48,7 +48,7 @@ const failed = (error: unknown) =>
 
 const STOPPED = { status: 'parado' as const, erro: null, precisaAuth: false, tools: [] }
 
-/** The servers that run, or were tried, by their names. */
+/** Connects servers, and keeps the state of each by its name. */
 export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: Options) => {
   const runtimes = new Map<string, Runtime>()
 
@@ -57,7 +57,7 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
     changed()
   }
 
-  /** A server says by itself that it has other tools now. That leads nobody to a sign-in: it could say so all day. */
+  /** Lists a server's tools again after it has announced new ones. That never opens a sign-in: a server could do so all day. */
   const listAgain = async (runtime: Runtime) => {
     if (runtime.status !== 'online') return
     const tools = await runtime.connection!.list(false).catch(() => runtime.tools)
@@ -84,14 +84,14 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
         cwd: folderFor(nome),
         signal,
         complain(text) {
-          // What it told while it worked says nothing of its end.
+          // What the program wrote while it was online doesn't explain its end.
           const before = runtime.status === 'online' ? '' : (runtime.erro ?? '')
           runtime.erro = (before + text).slice(-MOST_SAID)
         },
         ended(code, error) {
           const said = error?.message ?? runtime.erro ?? (code ? `encerrou (código ${code})` : null)
           const erro = said && withHint(said)
-          // Who waits for its first words tells how it went.
+          // While connecting, `conectar` reports the failure.
           set(runtime, runtime.status === 'conectando' ? { erro } : { status: 'parado', erro })
         },
       },
@@ -109,7 +109,7 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
   return {
     stateOf: (nome: string): Omit<Runtime, 'entry' | 'connection' | 'stop'> => runtimes.get(nome) ?? STOPPED,
 
-    /** Connects a server, unless it is or is being connected. `isAsked`: the person wants to be let in, whatever it takes. */
+    /** Connects a server, unless it is connected or connecting. `isAsked` says that the person wants it, even with a sign-in. */
     async conectar(nome: string, entry: Entry, isAsked = false) {
       const problem = validarBasico(entry)
       if (problem) throw new Error(problem)
@@ -123,18 +123,18 @@ export const newRunning = ({ folderFor, keeper, openOutside, admit, changed }: O
         await admit(nome, entry)
         stop.signal.throwIfAborted()
         runtime.connection = await connectionOf(nome, runtime)
-        // A key of another device's may be renewed there, and who has left a sign-in once isn't led there again unasked.
+        // Unasked, no sign-in opens if the key is from another device, which may renew it, or if the last one was given up.
         const isLent = await keeper.keep(({ keys }) => !!keys[entry.url ?? '']?.isLent)
         const tools = await runtime.connection.list(isAsked || !(isLent || before?.precisaAuth))
         stop.signal.throwIfAborted()
         set(runtime, { status: 'online', tools })
       } catch (error) {
-        // Switched off meanwhile, or begun anew: that is what shows.
+        // The server was switched off or connected again meanwhile. The state is that of the new attempt.
         if (stop.signal.aborted) throw new Error('desconectado')
         stop.abort()
         const precisaAuth = runtime.precisaAuth || (error instanceof McpFailure && error.reason === 'login')
         const { message } = failed(error)
-        // What a program says of itself tells more.
+        // The program's own message is more specific.
         const said = (!entry.url && runtime.erro) || message
         set(runtime, { status: 'erro', erro: withHint(said), precisaAuth })
         throw new Error(withHint(said.includes(message) ? said : `${message} | ${said}`))

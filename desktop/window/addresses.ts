@@ -10,14 +10,14 @@ interface Paused {
 }
 
 /**
- * Answers for the program's own address with its files, and keeps everything else out of its window: a link, a script or a
- * dropped file can't put another page in the place of the one that reaches this computer. `leave` gets such addresses.
+ * Serves the built page at the program's own address, and keeps all others out of its window: no link, script or dropped file can
+ * open a page there that would then reach this computer. `leave` gets the refused addresses.
  */
 export const guardAddresses = async (browser: Browser, files: Files, leave: (address: string) => void) => {
   const { main, trySend } = browser
   const refuse = ({ requestId, request, frameId }: Paused) => {
     leave(request.url)
-    // Any other reason would put an error in the page's place.
+    // With any other reason, the browser would show an error page.
     trySend('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     browser.closeForeign(frameId)
   }
@@ -33,14 +33,14 @@ export const guardAddresses = async (browser: Browser, files: Files, leave: (add
     const responseCode = file ? 200 : 404
     trySend('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, body: file?.body.toString('base64') })
   })
-  // For the whole browser. In one window's session it would miss new windows and service workers, and whoever listens at
-  // port 80 of this machine could answer those as the program.
+  // For the whole browser: the session of one window misses new windows and service workers, and another program on port 80 of
+  // this machine could answer their requests in the name of this one.
   const patterns = [{ urlPattern: `${DESKTOP_ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }]
   await browser.send('Fetch.enable', { patterns })
 
   const load = () => main.trySend('Page.navigate', { url: `${DESKTOP_ORIGIN}/` })
   main.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
-    // Addresses such as about:blank load nothing that could be refused.
+    // Addresses such as about:blank send no request that could be refused.
     if (frame.id === main.targetId && !frame.url.startsWith(`${DESKTOP_ORIGIN}/`)) load()
   })
   main.on('Inspector.targetCrashed', load)

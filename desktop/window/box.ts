@@ -7,12 +7,12 @@ import type { Browser, Page } from './browser'
 import type { Files } from './files'
 import { type Markup, markup } from './markup'
 
-/** A small window of the program's own, over the main one, in which no script of the page can press anything. */
+/** A dialog in a browser window of its own, in which scripts of the page can't press a button. */
 export interface Box {
   t: ReturnType<typeof translated>
-  /** Shows something and answers with the value of the button that is pressed, or null when the person leaves. */
+  /** Shows `body`, and resolves to the value of the pressed button, or to null if the person closes the dialog. */
   show(body: Markup): Promise<string | null>
-  /** Whoever waits for an answer has none then. */
+  /** Closes the dialog. A pending `show` resolves to null. */
   close(): void
 }
 
@@ -26,7 +26,7 @@ interface Bounds {
 
 const [WIDTH, HEIGHT] = [520, 400]
 
-/** Runs in the box. */
+/** Runs in the dialog. */
 const listenToButtons = () => {
   const tell = (window as unknown as { velmoraShell(text: string): void }).velmoraShell
   addEventListener('click', ({ target }) => {
@@ -39,7 +39,7 @@ const listenToButtons = () => {
 export const windowOf = ({ send }: Browser, { targetId }: Page) =>
   send<{ windowId: number; bounds: Bounds }>('Browser.getWindowForTarget', { targetId })
 
-/** Puts a window into the middle of the main one. */
+/** Places a dialog of this height over the middle of the main window, with its lower edge at most at `lowest`. */
 const centre = async (browser: Browser, page: Page, high = HEIGHT, lowest = Number.POSITIVE_INFINITY) => {
   const { left, top, width, height } = (await windowOf(browser, browser.main)).bounds
   const [x, y] = [left + (width - WIDTH) / 2, Math.min(top + (height - high) / 2, lowest - high)].map(Math.round)
@@ -47,32 +47,32 @@ const centre = async (browser: Browser, page: Page, high = HEIGHT, lowest = Numb
   await browser.send('Browser.setWindowBounds', { windowId: (await windowOf(browser, page)).windowId, bounds })
 }
 
-/** Has a window answer something by a function that runs there. */
+/** Runs a function in a window, and resolves to its result. */
 const answerOf = async <Answer>({ send }: Page, run: () => Answer | Promise<Answer>) => {
   const script = { expression: `(${run})()`, awaitPromise: true, returnByValue: true }
   return (await send<{ result: { value: Answer } }>('Runtime.evaluate', script)).result.value
 }
 
-/** Runs in the box: how much of what is asked doesn't enlarge, and how high the screen is. */
+/** Runs in the dialog. Returns how much of the question is out of sight, and the height of the screen, in pixels. */
 const measure = async () => {
   await document.fonts.ready
   const asked = document.querySelector('.asked')
   return [asked ? asked.scrollHeight - asked.clientHeight : 0, screen.availHeight]
 }
 
-/** Makes a box as high as what it asks, as far as the screen goes. */
+/** Enlarges a dialog until its whole question is in sight, as far as the screen allows. */
 const enlarge = async (browser: Browser, page: Page) => {
   const [missing, most] = await answerOf(page, measure)
   if (missing > 0) await centre(browser, page, Math.min(HEIGHT + missing, most), most)
 }
 
-/** The language that the page speaks at the moment. */
+/** The language in which the page is shown. */
 export const languageOf = async ({ main }: Browser) =>
   (await answerOf(main, () => document.documentElement.lang)) || 'pt'
 
 export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
   const language = await languageOf(browser)
-  // The page's own look.
+  // The dialog uses the page's stylesheets.
   const styles = { markup: `${files.get('/index.html')?.body}`.match(/<link rel="stylesheet"[^>]*>/g)?.join('') ?? '' }
   const page = await browser.open()
   const path = `/box-${page.targetId}.html`
@@ -83,7 +83,7 @@ export const openBox = async (browser: Browser, files: Files): Promise<Box> => {
     browser.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === page.sessionId) answer(null)
     }),
-    // It may be gone by then.
+    // The dialog may have been closed meanwhile.
     page.on('Page.loadEventFired', () => enlarge(browser, page).catch(() => {})),
   ]
   await centre(browser, page)

@@ -4,24 +4,24 @@ import type { Page } from './browser'
 import { type Called, putBridges, type Said } from './in-page'
 
 /**
- * What the page finds on its window, by name. Each is the very record that the page sees: functions are asked from there,
- * those named `on…` take a listener once for all of the page's, and plain values, none of them null, are copied.
+ * The objects that the page finds on its `window`, by name. The page calls their functions by messages. Functions named `on…` are
+ * called only once, with one listener for all of the page's. Plain values are copied, and must not be null.
  */
 export type Bridges = Record<string, object>
 
 type Call = (...given: unknown[]) => unknown
 
-/** In characters: what goes to the page at once (larger pieces take longer in all), and the longest single answer. */
+/** In characters: the size of one message to the page (larger ones take longer in total), and the longest single answer. */
 const PIECE = 32 * 1024
 const MOST = 64 * 1024 * 1024
 
-/** The text of a function and what it is given, for a page to run. In the place of functions it finds null. */
+/** Writes a call of `run` with these arguments as a script for a page. Functions among the arguments become null. */
 export const scriptOf = <Given extends unknown[]>(run: (...given: Given) => void, ...given: Given) =>
   `(${run})(${given.map(one => JSON.stringify(one, (_, value) => (typeof value === 'function' ? null : value)))})`
 
-/** Makes a window ready for a page of the program, with a script that runs before the page's own. */
+/** Prepares a window for a page of the program. `source` is a script that runs before the page's own. */
 export const prepare = ({ send, trySend, on }: Page, source: string) => {
-  // Else Alt+Left leads back to the empty first page.
+  // Otherwise Alt+Left leads back to the empty first page.
   on('Page.loadEventFired', () => trySend('Page.resetNavigationHistory'))
   return Promise.all([
     send('Page.enable'),
@@ -31,12 +31,12 @@ export const prepare = ({ send, trySend, on }: Page, source: string) => {
   ])
 }
 
-/** Connects the page with the shell. Only the scripts of its main frame may call, and all that it hears stays in order. */
+/** Connects the page to the shell. Only scripts of its main frame can call, and all messages to the page keep their order. */
 export const connectBridges = async (page: Page, bridges: Bridges, leave: (address: string) => void) => {
   const { send, on, targetId } = page
   const calls = new Map<string, Call>([['leave', leave as Call]])
 
-  /** The page's own scripts, as the browser names them; 0 while there are none. */
+  /** The browser's id for the context in which the page's scripts run; 0 while there is none. */
   let caller = 0
   let waiting = ''
   let isTelling = false
@@ -48,13 +48,13 @@ export const connectBridges = async (page: Page, bridges: Bridges, leave: (addre
     if (isTelling) return
     isTelling = true
     while (waiting && caller) {
-      // Never between the two halves of an emoji.
+      // An emoji must not be cut in two.
       const length = /[\ud800-\udbff]/.test(waiting[PIECE - 1]) ? PIECE - 1 : PIECE
       const piece = waiting.slice(0, length)
       waiting = waiting.slice(length)
       const functionDeclaration = 'function (piece) { velmoraShell.take(piece) }'
       const call = { functionDeclaration, executionContextId: caller, arguments: [{ value: piece }] }
-      // The page may be loading anew, and then asks again.
+      // The page may be reloading. It then asks again.
       await send('Runtime.callFunctionOn', call).catch(() => {})
     }
     isTelling = false
@@ -88,7 +88,7 @@ export const connectBridges = async (page: Page, bridges: Bridges, leave: (addre
       return { id, answer: await call(...given) }
     }
     const said = await answer().catch(({ message, words }: EngineError) => ({ id, error: message, words }))
-    // The page may have been loaded anew meanwhile.
+    // The page may have been reloaded meanwhile.
     if (called.executionContextId === caller) void tell(said)
   })
 

@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream'
 import { withoutSettings } from '../../service/settings'
 import { type Line, openPipe } from './pipe'
 
-/** A window of the browser, by the two names that its commands and events use. */
+/** A window of the browser. Some commands and events name it by its `sessionId`, others by its `targetId`. */
 export interface Page extends Line {
   sessionId: string
   targetId: string
@@ -16,17 +16,17 @@ export interface Browser extends Line {
   profile: string
   /** The program's own window. */
   main: Page
-  /** Opens another one, empty as the first, in which nothing has run yet. */
+  /** Opens another empty window, in which no script has run yet. */
   open(): Promise<Page>
-  /** Whether somebody else opened this window: a page's script, or a link that wants one of its own. */
+  /** Whether a page opened this window, by a script or a link. */
   isForeign(targetId: string): boolean
   closeForeign(targetId: string): void
-  /** Resolved when the whole browser has ended. */
+  /** Resolves when the whole browser has ended. */
   ended: Promise<void>
   quit(): Promise<void>
 }
 
-/** Written before the browser's first start: else it offers to keep passwords and to translate, and shows downloads. */
+/** Written before the browser's first start. Otherwise it offers to save passwords and to translate, and shows downloads. */
 const PREFERENCES = {
   credentials_enable_service: false,
   translate: { enabled: false },
@@ -38,40 +38,40 @@ const FLAGS = `--remote-debugging-pipe --class=Velmora --no-first-run --no-defau
   /\s+/,
 )
 
-/** Chromium runs for root only without its sandbox, and would warn of that on every page. */
+/** Chromium runs as root only without its sandbox. `--test-type` hides the warning about that on every page. */
 const FOR_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
-/** How long a browser may take to end by itself, and to show its window, in ms. */
+/** How long a browser may take to end by itself, and to show its first window, in ms. */
 const PATIENCE = 4000
 const SLOWEST = 60_000
 
-/** Starts a browser with a profile of the program's own, and with one window. */
+/** Starts a browser with the program's own profile, and with one window. */
 export const startBrowser = async (command: string, profile: string): Promise<Browser> => {
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-  // What the browser itself writes as soon as it runs.
+  // The browser creates this file as soon as it runs.
   const isFirstStart = !existsSync(join(profile, 'Local State'))
   if (isFirstStart) writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(PREFERENCES))
 
   const expected = new Map<string, (page: Page) => void>()
   let windows = 0
-  /** Only a data: address gets a window without tabs. A browser that runs already opens it itself. */
+  /** With a data: address, `--app` opens a window without tabs. If the browser already runs, it opens the window itself. */
   const open = (...flags: string[]) => {
     const address = `data:text/html,<title>Velmora</title><!--${++windows}-->`
     const opened = new Promise<Page>(done => expected.set(address, done))
-    const words = [`--user-data-dir=${profile}`, `--app=${address}`, ...FOR_ROOT, ...flags]
+    const args = [`--user-data-dir=${profile}`, `--app=${address}`, ...FOR_ROOT, ...flags]
     const env = withoutSettings(process.env)
-    return { opened, child: spawn(command, words, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] }) }
+    return { opened, child: spawn(command, args, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] }) }
   }
-  // From then on it has the size and place that the person gave it, as far as the screen has them.
+  // Later, the browser restores the size and place that the person gave the window.
   const { opened, child } = open(...FLAGS, ...(isFirstStart ? ['--window-size=1440,960'] : []))
-  // A browser that hasn't opened its window yet doesn't notice by itself that this program ends.
+  // A browser that hasn't opened its window yet doesn't notice when this process ends.
   process.once('exit', () => child.kill())
   const ended = new Promise<void>(done => child.once('exit', () => done()).once('error', () => done()))
   const lineTo = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
   const line = lineTo()
   const { send, trySend, on } = line
 
-  /** Those that somebody else opened, until they close. */
+  /** The open windows that a page has opened. */
   const foreign = new Set<string>()
   const closeForeign = (targetId: string) => {
     if (foreign.delete(targetId)) trySend('Target.closeTarget', { targetId })
@@ -82,19 +82,19 @@ export const startBrowser = async (command: string, profile: string): Promise<Br
       const page = { ...lineTo(sessionId), sessionId, targetId }
       const done = expected.get(url)
       if (!done) foreign.add(targetId)
-      // Closed before it runs, a foreign one would freeze the page that opened it. Its first request tells where it was to go.
+      // The page that opened a window freezes if that is closed before it runs. The window's first request shows its address.
       page.trySend('Runtime.runIfWaitingForDebugger')
       if (done) {
         expected.delete(url)
         return done(page)
       }
-      // Some ask for nothing, such as about:blank; on a busy machine, others do so late.
+      // Some windows send no request, such as about:blank. On a busy machine, others send theirs late.
       setTimeout(closeForeign, 2000, targetId)
     },
   )
   const filter = [{ type: 'page' }]
   const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }
-  // One that waits for something, such as a click on its own complaint, counts as ended.
+  // The browser may never show a window, for example because an error message waits for a click.
   const late = setTimeout(() => child.kill('SIGKILL'), SLOWEST)
   const failed = ended.then(() => Promise.reject(new Error(`${command} ended before it showed a window.`)))
   failed.catch(() => {})

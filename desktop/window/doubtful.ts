@@ -4,17 +4,17 @@ import { DESKTOP_ORIGIN } from '../../common/desktop'
 import { scriptOf } from './bridges'
 import type { Browser } from './browser'
 
-/** Lies in a profile whose sign-in may be for another service. */
+/** The name of a file that marks a profile whose sign-in may be for another service. */
 export const DOUBTFUL = 'doubtful-sign-in'
 
-/** Runs in the page, before its scripts: what they ask of this database then waits until it has gone. */
+/** Runs before the page's own scripts, whose requests to this database wait until it is deleted. */
 const forget = () => {
   if (window !== top) return
   indexedDB.deleteDatabase('firebaseLocalStorageDb')
   for (const key of Object.keys(localStorage)) if (key.startsWith('firebase:authUser:')) localStorage.removeItem(key)
 }
 
-/** Has the page begin once without the sign-in that its profile holds. The threads stay. */
+/** Deletes the sign-in of a marked profile when the page loads for the first time. The threads stay. */
 export const forgetDoubtful = async ({ main: { send, trySend, on }, profile }: Browser) => {
   const mark = join(profile, DOUBTFUL)
   if (!existsSync(mark)) return

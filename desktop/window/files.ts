@@ -7,19 +7,16 @@ export interface File {
   body: Buffer
 }
 
-/** The program's files by their paths. */
+/** The files at the program's own address, by their paths. */
 export type Files = Map<string, File>
 
-/** A project's preview, which this machine serves, may stand in a frame. */
+/** Frames may show a project's preview, which a server on this machine provides. */
 const FRAMES = 'http://127.0.0.1:*'
 
-/**
- * Once registered, a service worker would look for newer versions of itself past the shell. And what is packed for the way
- * through a network has none to go here.
- */
+/** A service worker would look for its updates without asking the shell. Compressed copies only help over a network. */
 const NOT_HERE = /^\/sw\.js$|\.br$/
 
-/** Reads the built page at once: a second start may build it anew while this program runs. */
+/** Reads all files of the built page into memory, since another start may rebuild them while this program runs. */
 export const readFiles = (folder: string, settings: object) => {
   const files: Files = new Map()
   for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {

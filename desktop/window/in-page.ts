@@ -1,23 +1,23 @@
-/* What runs in the program's page before the page's own scripts. It travels there as text, so that nothing outside stands in it. */
+/* Runs in the page before its own scripts. The function is sent there as text, so it can't use anything from outside. */
 
 import type { Words } from '../../common/coding'
 
-/** The browser's line to the shell, which takes one text; `take` gets all that the shell says. */
+/** The function that sends a text to the shell. The shell calls `take` with its own messages. */
 type Line = ((text: string) => void) & { take?: (piece: string) => void }
 
-/** What the shell says: an answer to a call, or a notice for those who listen to `name`. */
+/** A message from the shell: the answer to a call, or an event for the listeners of `name`. */
 export type Said = { id: number; answer?: unknown; error?: string; words?: Words } | { name: string; news: unknown }
 
-/** What the page says. */
+/** A call from the page to the shell. */
 export interface Called {
   id: number
   name: string
   given: unknown[]
 }
 
-/** Puts the bridges on the page's window, of which it is told the plain values. */
+/** Creates the bridges on the page's `window`. `bridges` has null in the place of each function. */
 export const putBridges = (bridges: Record<string, object>) => {
-  // A frame has no part in them.
+  // Frames get no bridges.
   if (window !== top) return
   const page = window as unknown as Record<string, unknown>
   const tell = page.velmoraShell as Line
@@ -28,7 +28,7 @@ export const putBridges = (bridges: Record<string, object>) => {
 
   const receive = (said: Said) => {
     if ('name' in said) {
-      // What a listener throws must not take the others' news along.
+      // If one listener throws, the others still have to get the event.
       for (const listen of listeners.get(said.name) ?? []) queueMicrotask(() => listen(said.news))
       return
     }
@@ -37,7 +37,7 @@ export const putBridges = (bridges: Record<string, object>) => {
     else asked.get(id)?.fail(Object.assign(new Error(error), { words }))
     asked.delete(id)
   }
-  /** The shell sends one JSON text a line, in pieces. */
+  /** The shell sends one JSON text a line, cut into pieces. */
   tell.take = piece => {
     const [end, ...lines] = piece.split('\n')
     begun.push(end)
@@ -63,7 +63,7 @@ export const putBridges = (bridges: Record<string, object>) => {
     page[bridge] = Object.freeze(Object.fromEntries(all))
   }
 
-  // The shell refuses every new window, but people would see it for a moment. Here they don't.
+  // The shell would close a new window, but people would see it for a moment.
   const goOutside = (address: string) => void ask('leave', [new URL(address, location.href).href])
   window.open = address => {
     if (address) goOutside(`${address}`)
@@ -78,7 +78,7 @@ export const putBridges = (bridges: Record<string, object>) => {
   }
   addEventListener('click', follow)
   addEventListener('auxclick', follow)
-  // The browser's own help, windows, history, downloads and so on: the page gets their keys first.
+  // Disables the browser's own shortcuts, such as those for help, new windows, the history and downloads.
   addEventListener('keydown', event => {
     const { key, ctrlKey, metaKey, shiftKey } = event
     const pressed = `${ctrlKey || metaKey ? 'Ctrl+' : ''}${shiftKey ? 'Shift+' : ''}${key}`

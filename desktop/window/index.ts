@@ -16,25 +16,25 @@ import { askIn, type Question } from './question'
 
 export type { Keychain, Question }
 
-/** All that the program knows of its window, so that another shell can take the browser's place. */
+/** The program uses its window only through this interface, so that something else can replace the browser. */
 export interface ProgramWindow {
-  /** Shows the built page with these bridges. What asks the person something works from then on. */
+  /** Shows the built page with these bridges. `ask` and `pickFolder` only work afterwards. */
   open(page: { folder: string; settings: object }, bridges: Bridges): Promise<void>
-  /** Asks in a window of its own, which no page can press. The signal takes the question back. */
+  /** Asks in a dialog in which the page can't press a button. The signal closes it, which counts as a no. */
   ask(question: Question, signal?: AbortSignal): Promise<boolean>
   /** Lets the person choose a folder of this computer, with the system's own dialog where there is one. */
   pickFolder(): Promise<string | null>
-  /** Tells where a download went. */
+  /** Calls `listen` with the path of each finished download. */
   onDownload(listen: (path: string) => void): void
-  /** Opens a web address in the person's own browser, and nothing else. */
+  /** Opens a web address in the person's own browser, and ignores all other addresses. */
   openOutside(address: string): void
   keychain: Keychain
-  /** Resolved when the person closed it, or it came to an end in any other way. */
+  /** Resolves when the window has ended, whether or not the person closed it. */
   ended: Promise<void>
   quit(): Promise<void>
 }
 
-/** What the page does unasked, as programs do. */
+/** Permissions that the page gets without asking the person. */
 const PERMISSIONS = ['loopback-network', 'local-network', 'persistent-storage']
 
 const openOutside = (address: string) => {
@@ -42,13 +42,13 @@ const openOutside = (address: string) => {
 }
 
 /**
- * Starts the window's browser with this profile. It stays empty until it is given its page, so that everything can be made
- * ready meanwhile.
+ * Starts the window's browser with this profile. The window stays empty until `open`, so that the program can prepare everything
+ * else meanwhile.
  */
 export const startWindow = (door: Door, profile: string): ProgramWindow => {
   if (!hasScreen()) throw new Error('There is no screen for its window: neither DISPLAY nor WAYLAND_DISPLAY is set.')
   const starting = startAnyBrowser(profile)
-  // Where it never begins, `open` says so.
+  // If the browser can't be started, `open` rejects.
   let running: Browser | undefined
   const begun = starting.then(browser => {
     running = browser
@@ -60,7 +60,6 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
   let files: Files = new Map()
   let picking = new AbortController()
 
-  /** Brings it to the front. */
   const focus = async () => {
     const browser = await starting
     const { main, send } = browser
@@ -99,7 +98,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
     async pickFolder() {
       const browser = await starting
       const t = translated(await languageOf(browser))
-      // The system may have put the dialog behind the window: who asks again has it anew, in front, and alone gets the answer.
+      // The system may have put the dialog behind the window. Asking again closes it, and opens another one in front.
       picking.abort()
       picking = new AbortController()
       return pickFolder(t, () => openBox(browser, files), picking.signal)
@@ -108,7 +107,7 @@ export const startWindow = (door: Door, profile: string): ProgramWindow => {
     openOutside,
     keychain: newKeychain(),
     ended,
-    // One that is still starting ends with this program.
+    // A browser that is still starting ends with this process.
     quit: async () => running?.quit(),
   }
 }

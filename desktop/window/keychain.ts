@@ -2,21 +2,21 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
 /** Encrypts what only this person's programs on this computer may read. */
 export interface Keychain {
-  /** Null where the system has no keychain: nothing of that kind is then written down. */
+  /** Encrypts a text. Null if the keychain is missing or locked. */
   seal(text: string): Promise<Buffer | null>
-  /** Null for what another keychain sealed, or nobody. */
+  /** Decrypts a text. Null if the keychain is missing or locked, or if it didn't encrypt this. */
   unseal(sealed: Buffer): Promise<string | null>
 }
 
 const CIPHER = 'aes-256-gcm'
 const [NONCE, TAG] = [12, 16]
 
-/** The one key of the program, which the system keeps; made when it is first needed. Null without a keychain. */
+/** Reads the program's only key from the system's keychain, where it is created on first use. Null without a keychain. */
 const readKey = async () => {
   try {
-    // It is native code for this kind of machine, which may be missing.
+    // This native module may be missing for the kind of machine.
     const { AsyncEntry } = await import('@napi-rs/keyring')
-    // Linux has others that forget everything at the next start, and says nothing of it.
+    // On Linux, the other stores forget everything at the next start, without an error.
     const entry = new AsyncEntry('velmora', 'key', { linux: { store: 'secret-service' } })
     const kept = await entry.getSecret()
     if (kept?.length) return Buffer.from(kept)
@@ -30,7 +30,7 @@ const readKey = async () => {
 
 export const newKeychain = (): Keychain => {
   let key: Promise<Buffer | null> | undefined
-  /** A keychain that was locked may be open the next time. */
+  /** A failure isn't cached, since a locked keychain may be open the next time. */
   const keyNow = async () => {
     key ??= readKey()
     const read = await key

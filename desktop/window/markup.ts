@@ -1,4 +1,4 @@
-/** Markup that may stand in a page as it is. */
+/** HTML that needs no more escaping. */
 export interface Markup {
   markup: string
 }
@@ -12,7 +12,7 @@ const written = (value: Value): string =>
       ? value.markup
       : `${value}`.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
 
-/** A template whose values are escaped, since names in them come from strangers. */
+/** A template tag that escapes its values, since strangers choose some of them. */
 export const markup = (strings: TemplateStringsArray, ...values: Value[]): Markup => ({
   markup: String.raw({ raw: strings }, ...values.map(written)),
 })

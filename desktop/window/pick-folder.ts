@@ -20,13 +20,13 @@ const dialogs: Record<string, (title: string) => [string, ...string[]]> = {
   ],
 }
 
-/** The path that the system's dialog gave, null where the person cancelled it, and undefined where there is none. */
+/** The path from the system's dialog; null if the person cancelled it, undefined if the dialog isn't available. */
 const askSystem = async (title: string, signal: AbortSignal) => {
-  const [program, ...words] = dialogs[process.platform](title)
-  let said = ''
-  const { code } = await startProgram(program, words, { until: signal, onOutput: text => (said += text) }).ended
+  const [program, ...args] = dialogs[process.platform](title)
+  let output = ''
+  const { code } = await startProgram(program, args, { until: signal, onOutput: text => (output += text) }).ended
   if (signal.aborted) return null
-  if (code === 0) return said.replace(/\r?\n$/, '') || null
+  if (code === 0) return output.replace(/\r?\n$/, '') || null
   return code === 1 ? null : undefined
 }
 
@@ -36,15 +36,15 @@ const foldersIn = async (place: string) =>
     .map(({ name }) => name)
     .sort((one, other) => one.localeCompare(other))
 
-/** The same in a window of the program's own. */
+/** Lets the person choose a folder in a dialog of the program's own. */
 const askIn = async ({ t, show, close }: Box) => {
   let place = homedir()
   for (;;) {
     const above = dirname(place)
-    const ways = (await foldersIn(place)).map(name => ({ name, path: join(place, name) }))
-    if (above !== place) ways.unshift({ name: t('Pasta acima'), path: above })
+    const choices = (await foldersIn(place)).map(name => ({ name, path: join(place, name) }))
+    if (above !== place) choices.unshift({ name: t('Pasta acima'), path: above })
     const answer = await show(markup`<h1>${t('Escolha uma pasta')}</h1><p><b>${place}</b></p>
-      <div class="folders">${ways.map(
+      <div class="folders">${choices.map(
         ({ name, path }) => markup`<button class="btn quiet" value="open ${path}">${name}</button>`,
       )}</div>
       <footer><button class="btn" value="">${t('Cancelar')}</button>
@@ -57,7 +57,7 @@ const askIn = async ({ t, show, close }: Box) => {
   }
 }
 
-/** Lets the person choose a folder of this computer. The signal takes the dialog away. */
+/** Lets the person choose a folder of this computer. The signal closes the dialog. */
 export const pickFolder = async (t: Box['t'], openBox: () => Promise<Box>, signal: AbortSignal) => {
   const picked = await askSystem(t('Escolha uma pasta'), signal)
   if (picked !== undefined) return picked

@@ -1,11 +1,11 @@
 import type { Readable, Writable } from 'node:stream'
 
-/** The line to a browser, or to one of its windows: what it is asked, and what it tells by itself. */
+/** A connection to a browser or one of its windows. It sends commands, and receives events. */
 export interface Line {
   send<Answer = unknown>(method: string, params?: object): Promise<Answer>
-  /** For what may fail because its window, or the browser, has gone meanwhile. */
+  /** Ignores a failure, since the window or the browser may already be closed. */
   trySend(method: string, params?: object): void
-  /** Answers how to stop listening. */
+  /** Returns a function that removes the listener. */
   on<Event>(method: string, listen: (event: Event) => unknown): () => void
 }
 
@@ -19,8 +19,8 @@ interface Message {
 }
 
 /**
- * Chromium reads commands from its fourth file and answers on the fifth: JSON, each text ended by a zero byte. Gives the line
- * to the browser itself, or to the window with this session.
+ * Chromium reads commands from file descriptor 3, and answers on 4: JSON texts that each end with a zero byte. The returned
+ * function connects to the browser itself, or to the window with this session.
  */
 export const openPipe = (input: Writable, output: Readable) => {
   const asked = new Map<number, { done: (answer: never) => void; fail: (error: Error) => void }>()
@@ -41,7 +41,7 @@ export const openPipe = (input: Writable, output: Readable) => {
   output.on('data', (bytes: Buffer) => {
     let from = 0
     for (let end = bytes.indexOf(0); end >= 0; end = bytes.indexOf(0, from)) {
-      // Only a whole text is decoded: a piece may end within a character.
+      // Only whole texts are decoded, since a piece may end within a character.
       const text = Buffer.concat([...begun, bytes.subarray(from, end)]).toString()
       begun = []
       from = end + 1
@@ -53,7 +53,7 @@ export const openPipe = (input: Writable, output: Readable) => {
     for (const { fail } of asked.values()) fail(new Error('The browser has ended.'))
     asked.clear()
   })
-  // Whoever waits for an answer hears of the end by itself.
+  // Pending commands already fail when `output` closes.
   input.on('error', () => {})
 
   return (sessionId?: string): Line => {

@@ -6,14 +6,14 @@ import { pause } from '../../common/pause'
 import { findBrowsers } from '../../service/browser'
 import { startBrowser } from './browser'
 
-/** What a browser makes anew, and what names the process that used the profile. */
+/** Caches, and files that name the process which used the profile. */
 const PASSING = /Cache|^Singleton|^DevToolsActivePort$/
 
-/** Copies the profile of a browser that doesn't run. */
+/** Copies a profile. No browser may be using it. */
 export const copyProfile = (from: string, to: string) =>
   cp(from, to, { recursive: true, filter: path => !PASSING.test(basename(path)) })
 
-/** Whether a browser still has it: one goes a moment after its program was killed. */
+/** Whether a browser still uses the profile: it ends a moment after the desktop program was killed. */
 const isTaken = (profile: string) => {
   try {
     const [pid] = readlinkSync(join(profile, 'SingletonLock')).match(/\d+$/)!
@@ -23,16 +23,16 @@ const isTaken = (profile: string) => {
   }
 }
 
-/** In ms. */
+/** How long to wait for such a browser to end, in ms. */
 const LONGEST_GOODBYE = 5000
 
-/** Another place for a profile in a hidden folder, where every browser may write. */
+/** Another place for a profile that is in a hidden folder, since some browsers can't write there. Otherwise false. */
 const openPlace = (profile: string) =>
   relative(homedir(), profile)
     .split(sep)
     .some(part => part.startsWith('.')) && join(homedir(), 'Velmora', basename(dirname(profile)))
 
-/** Starts the window's browser with this profile: the first of this machine that can show one. */
+/** Starts the first of this machine's browsers that can show a window with this profile. */
 export const startAnyBrowser = async (profile: string) => {
   const commands = findBrowsers()
   if (!commands.length)
@@ -52,8 +52,8 @@ export const startAnyBrowser = async (profile: string) => {
   const started = await tryAll(place)
   if (started) return started
   if (open && !isOpen && !isTaken(place)) {
-    // Some systems keep the programs of their own store out of hidden folders. Half a copy, which a kill leaves, never passes
-    // for the profile.
+    // Some systems don't let programs from their own store write into hidden folders. The copy is renamed at the end, so that
+    // half of one is never used.
     const half = `${open}.part`
     await rm(half, { recursive: true, force: true })
     await copyProfile(profile, half)
@@ -61,7 +61,7 @@ export const startAnyBrowser = async (profile: string) => {
     const second = await tryAll(open)
     await rm(second ? profile : open, { recursive: true, force: true })
     if (second) return second
-    await rmdir(dirname(open)).catch(() => {}) // Something else is in it.
+    await rmdir(dirname(open)).catch(() => {}) // The folder isn't empty.
   }
   throw new Error(
     `No browser could show its window. Tried: ${commands.join(', ')}. Start one of them by itself to see what it lacks, or install another one: Chromium, Chrome, Edge, Brave or Vivaldi.`,

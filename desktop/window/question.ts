@@ -3,27 +3,27 @@ import { inSight } from '../../common/text'
 import type { Box } from './box'
 import { markup } from './markup'
 
-/** What the program itself asks before something is done to this computer: Portuguese texts, each with a row in a `words.json`. */
+/** A question before something is done to this computer. Its texts are Portuguese, each with a row in a `words.json`. */
 export interface Question {
   title: string
-  /** What is asked, with `{places}` for the names in it. */
+  /** The question, with `{places}` that `values` fills. */
   text: string
   values?: Record<string, string>
-  /** The very command or address, as it will be used. */
+  /** The exact command or address that will be used. */
   command?: string
-  /** What becomes of a file: lines with the signs of a diff. */
+  /** The change to a file, as a diff. */
   change?: string
-  /** What else is to be known, each with its name. */
+  /** More details, each with its label. */
   facts?: [name: string, value: string][]
   yes: string
   no: string
 }
 
-/** A text whose names stand out. */
+/** Fills the `{places}` of a text, in bold. */
 const named = (text: string, values: Record<string, string> = {}) =>
   text.split(/\{(\w+)\}/).map((part, at) => (at % 2 ? markup`<b>${values[part] ?? ''}</b>` : markup`${part}`))
 
-/** Answers whether the person said yes. Leaving in any other way is a no, and so is the signal, with which the window goes. */
+/** Resolves to true only if the person pressed the button for yes. The signal closes the dialog, which counts as a no. */
 export const askIn = async ({ t, show, close }: Box, question: Question, signal?: AbortSignal) => {
   const { title, text, values, command, change, facts = [], yes, no } = question
   const answer = show(markup`<h1>${t(title, values)}</h1><p>${named(t(text), values)}</p>

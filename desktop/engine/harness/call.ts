@@ -9,12 +9,12 @@ import { toolsFor } from './tools'
 import { askUser } from './tools/question'
 import { type Arguments, type Job, problemIn, type Tool } from './tools/tool'
 
-/** Characters of the results that a model gets in one turn. */
+/** The most characters of tool results that a model gets in one turn. */
 export const BUDGET = 240_000
 
 /**
- * Characters that a model gets in any case of what it changed, of a person's answer, or why something failed: without them, it
- * would do the same again.
+ * Characters that a model gets even beyond `BUDGET` if its call changed something, failed, or asked the person: else it would try
+ * again.
  */
 const OUTCOME = 2000
 
@@ -28,15 +28,15 @@ const mayRun = async (tool: Tool, given: Arguments, job: Job) => {
 }
 
 /**
- * Does what a model asked for, and gives the result that it reads. It never fails: a refusal, a failure or a stop is a result
- * too, since a call without one would spoil the conversation. `room` is what the turn has left for results.
+ * Runs a tool that a model has called, and resolves to the result for the model. It never rejects: a refusal, an error or a stop
+ * is a result too, since APIs refuse a conversation in which a call has none. `room` is what is left of the turn's `BUDGET`.
  */
 export const callTool = async (call: ToolCall, job: Job, room: { left: number }, isCut: boolean) => {
   const { session, settings, servers, models, signal } = job
   if (signal.aborted) return INTERRUPTED.message
   const { name, arguments: written } = call.function
   const given = argumentsOf(written)
-  // Many APIs begin their ids anew in each reply.
+  // Many APIs use the same ids again in each reply.
   const callID = newId('call')
   const args = given ?? {}
   tell(session, 'session.next.tool.called', { callID, tool: name, title: name, input: args, args })

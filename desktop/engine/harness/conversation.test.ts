@@ -19,7 +19,7 @@ test('a conversation within its budget stays as it is', () => {
   expect(shortened(history, 100)).toBe(history)
 })
 
-test('old results are shortened before anything goes, and the running request and the latest step stay whole', () => {
+test('old results are shortened before anything is dropped, but not the current prompt or the latest step', () => {
   const history = [
     user('antes'),
     ...step('a', 50_000),
@@ -34,7 +34,7 @@ test('old results are shortened before anything goes, and the running request an
   expect(kept.slice(3)).toEqual(history.slice(3))
 })
 
-test('even with nothing to shorten, the request stays and no result is without its call', () => {
+test('even after everything was shortened, the current prompt stays, and each result has its call', () => {
   const history = [
     ...Array.from({ length: 400 }, (_, at) => [user(`${at}`.repeat(400)), said('resposta '.repeat(50))]).flat(),
     user('o pedido'),
@@ -48,7 +48,7 @@ test('even with nothing to shorten, the request stays and no result is without i
   for (const [at, entry] of kept.entries()) if (entry.role === 'tool') expect(kept[at - 1].role).toBe('assistant')
 })
 
-test('what models keep of a long conversation stays good for several more steps', () => {
+test('the beginning of a shortened conversation stays the same for several steps, for the cache of the model', () => {
   const history = [user('o pedido'), ...Array.from({ length: 300 }, (_, at) => step(`${at % 10}`, 600)).flat()]
   const beginnings = new Set<string>()
   for (let more = 0; more < 20; more++) {

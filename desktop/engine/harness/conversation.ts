@@ -6,11 +6,11 @@ import { plain } from '../writing'
 import type { Entry, HarnessSession } from './session'
 import type { HarnessSettings } from './settings'
 
-/** Characters of one request to a model. */
+/** The most characters of one request to a model. */
 const BUDGET = 120_000
-/** Room is made in steps of so many, so that the beginning stays the same for a while: models know it by heart. */
+/** A conversation is shortened by so many characters at once, so that its beginning stays in the model's cache for a while. */
 const STEP = 20_000
-/** Characters that stay of a long text from an earlier step. */
+/** How many characters are left of a long text from an earlier step. */
 const REST = 400
 
 const ACCESS: Record<HarnessSettings['acesso'], string> = {
@@ -36,7 +36,7 @@ Ao terminar, responda em texto, na língua da pessoa, com um resumo do que mudou
 const systemFor = (dir: string, { preset, acesso }: HarnessSettings) =>
   [promptFor(dir), preset?.system, ACCESS[acesso]].filter(Boolean).join('\n\n')
 
-/** What a vendor wants back of its model's thoughts as a text. That it is there counts, and of an earlier step no more. */
+/** Fields with a model's thoughts, which some vendors want back. In earlier steps they may be empty, but not missing. */
 const THOUGHTS = ['reasoning_content', 'reasoning']
 
 const sizeOf = (entries: Entry[]) => {
@@ -53,7 +53,7 @@ const sizeOf = (entries: Entry[]) => {
 const shortText = (text: string, length = REST) =>
   text.length > length + 20 ? `${beginning(text, length)}\n[… encurtado]` : text
 
-/** What is left of an earlier step: which tools it called, and how their results began. */
+/** Shortens an earlier step: it keeps the names of the called tools, and the beginnings of their arguments and results. */
 const faded = (entry: Entry): Entry => {
   if (entry.role === 'tool') return { ...entry, content: shortText(entry.content) }
   if (entry.role === 'user') return entry
@@ -68,7 +68,7 @@ const faded = (entry: Entry): Entry => {
   return { ...entry, back, ...(tool_calls && { tool_calls }) }
 }
 
-/** Parts of a conversation that stay or go together: whole turns, and the steps of the latest one. */
+/** Splits a conversation into parts that are kept or dropped as a whole: earlier turns, and the steps of the latest one. */
 const partsOf = (history: Entry[]) => {
   const request = history.findLastIndex(({ role }) => role === 'user')
   const parts: Entry[][] = []
@@ -80,8 +80,8 @@ const partsOf = (history: Entry[]) => {
 }
 
 /**
- * As much of a conversation as one request has room for. What the person wants now and the agent's latest step always stay,
- * and before anything goes, earlier steps are shortened.
+ * Shortens a conversation to `budget` characters. The latest prompt and the agent's latest step always stay. Earlier steps are
+ * shortened before any is dropped.
  */
 export const shortened = (history: Entry[], budget: number) => {
   if (sizeOf(history) <= budget) return history
@@ -90,7 +90,7 @@ export const shortened = (history: Entry[], budget: number) => {
   const sizes = parts.map(sizeOf)
   const rests = parts.map(part => part.map(faded))
   const whole = Math.ceil(sizeOf(history) / STEP) * STEP
-  /** The conversation with the parts before this place shortened. Beyond `whole`, the place says which of them are left out. */
+  /** Shortens the parts before the character `place`. If `place` exceeds `whole`, the excess is dropped at the beginning. */
   const without = (place: number) => {
     let end = 0
     return parts.flatMap((part, at) => {
@@ -103,27 +103,27 @@ export const shortened = (history: Entry[], budget: number) => {
   const results = parts[latest].filter(({ role }) => role === 'tool')
   let kept = history
   for (let place = STEP; sizeOf(kept) > budget && place <= 2 * whole; place += STEP) {
-    // Little is left of earlier steps by now, and an agent that knows nothing of them does them again.
+    // Hardly anything is left of the earlier steps now, and an agent that forgets them all repeats them.
     if (place > whole && sizeOf(kept) - sizeOf(results) < budget / 4) break
     kept = without(place)
   }
   const over = sizeOf(kept) - budget
   if (over <= 0) return kept
-  // One step alone can bring more than there is room for.
+  // The latest step alone can be too long. Its results then share the room.
   const share = Math.max(REST, Math.floor((sizeOf(results) - over) / Math.max(results.length, 1)))
   return kept.map(entry => (results.includes(entry) ? { ...entry, content: shortText(entry.content, share) } : entry))
 }
 
-/** The budget for half of what a model had no room for; null where nothing is left to be shortened. */
+/** The budget after a model has refused a conversation as too long: half of that. Null if it can't be shortened further. */
 export const halved = (history: Entry[], budget = BUDGET) => {
   const size = sizeOf(shortened(history, budget))
   return sizeOf(shortened(history, size / 2)) < size ? size / 2 : null
 }
 
-/** The id of a call whose result stands there among the messages. Some vendors take nine letters and digits alone. */
+/** Creates the id of a call from the place of its result among the messages. Some vendors only accept ids of this length. */
 const idAt = (place: number) => `${place}`.padStart(9, '0')
 
-/** What a model reads of somebody else's calls: nobody knows their other fields. */
+/** Another model's call, without the fields that only its vendor knows. */
 const unsigned = ({ type, function: { name, arguments: given } }: ToolCall, id: string) => ({
   id,
   type,
@@ -133,14 +133,14 @@ const unsigned = ({ type, function: { name, arguments: given } }: ToolCall, id: 
 const GO_ON =
   'Sua resposta foi cortada no tamanho máximo. Continue exatamente de onde ela parou, sem repetir nem comentar nada.'
 
-/** What a model reads of its tools: what they gave, and what it gave them. */
+/** The results of tools in an entry, or the arguments of calls. */
 const toldBy = (entry: Entry): unknown[] => {
   if (entry.role === 'tool') return [entry.content]
   const calls = entry.role === 'assistant' ? (entry.tool_calls ?? []) : []
   return calls.flatMap(call => Object.values(argumentsOf(call.function.arguments) ?? {}))
 }
 
-/** The files that an agent had as a whole and whose text isn't all there: neither as it is, nor as an older one with its edits. */
+/** Files that the agent knew as a whole, but whose text `history` lacks, even as an older text with all later edits. */
 const cutIn = (history: Entry[], { known, edits }: HarnessSession) => {
   const told = history.flatMap(toldBy).filter(text => typeof text === 'string')
   const texts = new Set(told.map(plain))
@@ -148,7 +148,7 @@ const cutIn = (history: Entry[], { known, edits }: HarnessSession) => {
   return new Set([...known].flatMap(([place, { text, isPart }]) => (isPart || texts.has(text) ? [] : place)))
 }
 
-/** The messages of a request to a model. Which files they cut, the session notes. */
+/** Creates the messages of a request to a model. `session.cut` then has the files whose text they don't have as a whole. */
 export const messagesFor = (session: HarnessSession, settings: HarnessSettings, budget = BUDGET) => {
   const system = systemFor(session.dir, settings)
   const history = shortened(session.history, budget - system.length)
@@ -167,6 +167,6 @@ export const messagesFor = (session: HarnessSession, settings: HarnessSettings, 
   }
   const last = history.at(-1)
   if (last?.role === 'assistant' && last.goesOn) messages.push({ role: 'user', content: GO_ON })
-  // A turn may have been stopped before the model had said anything, and some take no two requests in a row.
+  // After a turn that was stopped early there are two prompts in a row, which some models refuse.
   return merged(messages)
 }

@@ -42,7 +42,7 @@ const next = async <Type extends EngineEvent['type']>(type: Type) => {
   )
   return event.data as Extract<EngineEvent, { type: Type }>['data']
 }
-/** A turn from the prompt to its end, with what the person says to each question in between. */
+/** Runs a turn, and answers each question in between. Resolves to these questions. */
 const turn = async (text: string, ...answers: [route: 'permission' | 'question', answer: object][]) => {
   await post(`/api/session/${session}/prompt`, { prompt: { text } })
   const asked: object[] = []
@@ -73,7 +73,7 @@ beforeEach(async () => {
   events = []
 })
 
-test('a call that was cut at the model’s limit changes nothing, and the model hears why', async () => {
+test('a call that was cut off at the token limit changes nothing, and the model is told why', async () => {
   writeFileSync(join(folder, 'cheio.txt'), 'importante')
   script = [
     calls(['write_file', '{"filePath":"cheio.txt","content":"meta']),
@@ -89,7 +89,7 @@ test('a call that was cut at the model’s limit changes nothing, and the model 
   expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
 })
 
-test('whoever is asked about a write sees what the file loses, and nobody is for a file that its agent hasn’t read', async () => {
+test('the question about a write shows what the file loses, and an unread file can’t be written', async () => {
   writeFileSync(join(folder, 'longo.txt'), 'linha\n'.repeat(3000))
   writeFileSync(join(folder, 'foto.png'), Buffer.alloc(3 * 1024 * 1024))
   const write = (filePath: string) => calls(['write_file', { filePath, content: 'curto' }])
@@ -99,7 +99,7 @@ test('whoever is asked about a write sees what the file loses, and nobody is for
   expect(asked).toMatchObject([{ change: '+curto' }, { change: `${'-linha\n'.repeat(3000)}+curto` }])
 })
 
-test('nobody is asked about an edit that can’t be done', async () => {
+test('an edit that can’t be applied fails without a question', async () => {
   writeFileSync(join(folder, 'lista.txt'), 'um\num\n')
   const edit = (filePath: string, oldText: string) => calls(['edit_file', { filePath, oldText, newText: 'x' }])
   script = [edit('lista.txt', 'dois'), edit('lista.txt', 'um'), edit('nada.txt', 'um')]
@@ -112,7 +112,7 @@ test('nobody is asked about an edit that can’t be done', async () => {
   ])
 })
 
-test('a thought ends where the model begins to speak', async () => {
+test('a thought ends when the model begins its answer', async () => {
   script = [
     asked => {
       asked.think('Preciso ver.')
@@ -139,7 +139,7 @@ test('a thought ends where the model begins to speak', async () => {
   ])
 })
 
-test('whoever changes a file while they are asked about it is asked again, or the agent reads it again', async () => {
+test('if a file changes during the question, the person is asked again, or the agent must read it again', async () => {
   const place = join(folder, 'nota.txt')
   const write = (text: string) => writeFileSync(place, text)
   write('um = 1\n')
@@ -165,7 +165,7 @@ test('whoever changes a file while they are asked about it is asked again, or th
   expect(readFileSync(place, 'utf8')).toBe('dois = 2\n')
 })
 
-test('calls may have any numbers, and come in pieces', async () => {
+test('calls are put together from their pieces, whatever their indexes are', async () => {
   const piece = (index: number, text: string, more = {}) => ({ index, ...more, function: { ...more, arguments: text } })
   script = [
     asked => {
@@ -186,7 +186,7 @@ test('calls may have any numbers, and come in pieces', async () => {
   ])
 })
 
-test('of countless calls in one reply, the first ones count', async () => {
+test('only the first 200 calls in a reply are run', async () => {
   const tool_calls = Array.from({ length: 1000 }, (_, index) => ({
     index,
     id: `c${index}`,
@@ -202,7 +202,7 @@ test('of countless calls in one reply, the first ones count', async () => {
   expect(lastMessages().filter(({ role }) => role === 'tool')).toHaveLength(200)
 })
 
-test('questions that a broken network swallows go out again, and nothing is done or said twice', async () => {
+test('lost requests are repeated, but no call runs twice, and no text is shown twice', async () => {
   const write = calls(['write_file', { filePath: 'rede.txt', content: 'voltou' }])
   script = [
     asked => write({ ...asked, end: asked.breakOff }),
@@ -228,7 +228,7 @@ test('questions that a broken network swallows go out again, and nothing is done
   expect((await next('session.error')).error.message).toBe('aborted')
 })
 
-test('a model with little room gets less of the conversation, and still knows what it did', async () => {
+test('if a model refuses a conversation as too long, it gets a shortened one', async () => {
   writeFileSync(join(folder, 'grande.txt'), 'linha\n'.repeat(5000))
   const read = calls(['read_file', { filePath: 'grande.txt' }])
   const tooLarge = (asked: Asked) => asked.refuse(413, { error: { message: 'Request too large' } })
@@ -240,7 +240,7 @@ test('a model with little room gets less of the conversation, and still knows wh
   expect(results.map(({ content }) => content)).toEqual([shortened, shortened])
 })
 
-test('a model writes a file anew only while it has all of the old text before it', async () => {
+test('a model can only replace a file while its conversation has the whole old text', async () => {
   const text = 'cliente\n'.repeat(2000)
   for (const name of ['clientes', 'outros']) writeFileSync(join(folder, name), text + name)
   const modules = ['m0', 'm1', 'm2', 'm3']
@@ -255,7 +255,7 @@ test('a model writes a file anew only while it has all of the old text before it
     calls(write('clientes'), write('nota', 'dois')),
     calls(read('clientes')),
     calls(write('clientes')),
-    // The turn has no room for all of this.
+    // These results exceed what is left of the turn's budget.
     calls(read('m0'), read('m1'), read('outros')),
     calls(write('outros'), write('nota', 'três')),
   ]
@@ -272,7 +272,7 @@ test('a model writes a file anew only while it has all of the old text before it
   expect(written!.content).toBe('OK: nota escrito (4 caracteres).')
 })
 
-test('tools of servers always ask, and none passes for one of the engine’s own', async () => {
+test('tools of servers always ask, and none can pass for one of the engine’s own', async () => {
   script = [calls(['harness__run_command', { command: 'ls' }]), calls(['run_command', { command: 'touch criado' }])]
   const asked = await turn('Use a agenda', ['permission', { reply: 'always' }], ['permission', { reply: 'reject' }])
   expect(offered()).toEqual(expect.arrayContaining(['minha_agenda__ler', 'minha_agenda__ler_2', 'run_command']))
@@ -301,7 +301,7 @@ test('the agent asks the person, and reads the answer', async () => {
 })
 
 test('settings decide what the model may call, how hard it thinks and how long it goes on', async () => {
-  // A model server of one's own network searches nothing.
+  // A model server in the person's own network has no web search.
   await turn('Olhe')
   expect(offered()).not.toContain('web_search')
   await post('/api/preset', {
@@ -326,7 +326,7 @@ test('settings decide what the model may call, how hard it thinks and how long i
   await post('/api/effort')
 })
 
-test('a model gets its own thoughts back with its calls, and a server that knows no efforts is asked without', async () => {
+test('a model gets its own thoughts back, and a server that refuses the effort is asked without it', async () => {
   await post('/api/effort', { effort: 'medium' })
   script = [
     asked => asked.refuse(400, { error: { message: 'Unknown field' } }),
@@ -356,7 +356,7 @@ const cut = (text: string) => (asked: Asked) => {
   asked.end('length')
 }
 
-test('a text that was cut goes on where it was, for the person and for the model', async () => {
+test('an answer that was cut off continues in the same message, for the person and for the model', async () => {
   script = [cut('Era uma '), cut('vez um '), says('gato.'), says('Miau.')]
   await turn('Conte')
   const ends = events.flatMap(event => (event.type === 'session.next.text.ended' ? event.data : []))
@@ -375,7 +375,7 @@ test.each<[string, ((asked: Asked) => unknown)[], number, RegExp]>([
   ['nothing at all', Array(9).fill((asked: Asked) => asked.end()), 2, /não respondeu nada/],
   ['nothing but thoughts', Array(9).fill((asked: Asked) => asked.end('length')), 2, /só pensou/],
   ['what a filter stops', [(asked: Asked) => asked.end('content_filter')], 1, /filtro da API/],
-])('of a model that has %s, the person reads why it stopped', async (_, answers, asked, why) => {
+])('the person reads why a model stopped that has %s', async (_, answers, asked, why) => {
   script = answers
   const before = api.asked.length
   await turn('Conte')
@@ -383,7 +383,7 @@ test.each<[string, ((asked: Asked) => unknown)[], number, RegExp]>([
   expect(api.asked.length - before).toBe(asked)
 })
 
-test('an answer that got lost in pieces is asked for as a whole', async () => {
+test('if a streamed answer is empty, the request is repeated without a stream', async () => {
   const { stream } = api.asked.at(-1)!.body
   script = [asked => asked.end(), says('Miau.')]
   await turn('Conte')

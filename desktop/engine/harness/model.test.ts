@@ -8,7 +8,7 @@ import { askModel } from './model'
 import { newSession } from './session'
 import { newSettings } from './settings'
 
-test('a model’s server that answers without end is left, however it does so', async () => {
+test('an endless response of a model server is aborted', async () => {
   const piece = 'x'.repeat(65_536)
   const server = createServer((_, response) => {
     Readable.from(

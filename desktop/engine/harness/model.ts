@@ -14,7 +14,7 @@ import { newSpeech } from '../speech'
 import type { HarnessSettings } from './settings'
 import type { Job } from './tools/tool'
 
-/** A text that its model goes on with, by the id of its part. */
+/** An answer that was cut off and that the model continues now, with the id of its part. */
 interface Begun {
   id: string
   text: string
@@ -22,12 +22,12 @@ interface Begun {
 
 const dialectOf = (provider: CodeProvider | null, effort: HarnessSettings['esforco']) => {
   const { thinking = 'none' } = provider ?? {}
-  // Models of whom nobody knows more think as hard as they like, unless somebody wants less.
+  // An unknown model decides itself how long it thinks, unless the person wants less than the default.
   if (thinking === 'none') return thinkingFor(thinking, effort !== 'high', effort)
   return thinkingFor(thinking, effort !== 'low', effort)
 }
 
-/** What an API or the service complains of, which tells the page's words beside its own, and the status also in an answer. */
+/** Reads the error of an API or the service. The service adds `words` for the page, and `status` to an error within an answer. */
 const failureOf = (said: unknown, otherwise = '') => {
   const error = isRecord(said) && isRecord(said.error) ? said.error : {}
   const { words, status } = error as Partial<EngineError> & { status?: number }
@@ -46,26 +46,26 @@ const read = async (answer: IncomingMessage, take: (record: unknown) => void) =>
   for await (const piece of piecesOf(answer)) {
     for (const record of records.add(piece)) {
       take(record)
-      // Some keep their connection open.
+      // Some servers keep the connection open after the end.
       if (record === DONE) return
     }
   }
   records.end().forEach(take)
 }
 
-/** What a model said and wants done, by the id of its part. */
+/** A model's reply, with the id of its part. */
 interface Said {
   part: string
   reply: Reply
-  /** Milliseconds from the question to the first word; null where none came. */
+  /** Milliseconds from the request to the first word; null if there was none. */
   ttft: number | null
-  /** What failed after that. */
+  /** Set if the request failed, even after a part of the reply. */
   failure?: Error & Pick<EngineError, 'words'> & { code?: string; status?: number }
 }
 
 /**
- * Asks a model, and tells its reply piece by piece: as more of what it had `begun` before it was cut. Without tools it has to
- * finish with what it has.
+ * Sends a request to a model, and sends its reply to the page as it arrives. With `begun`, the reply continues that text. Without
+ * `tools`, the model has to finish its work.
  */
 export const askModel = async (
   { tools, ...question }: Body & { tools?: object[] },
@@ -79,7 +79,7 @@ export const askModel = async (
     ...(models.isLocal && question.stream && { stream_options: { include_usage: true } }),
   }
   const ask = async () => {
-    // The service knows by itself how each API wants to be asked.
+    // The service itself adapts requests to each API.
     const forms = models.isLocal ? newForms(body, `local ${body.model}`) : null
     for (;;) {
       const answer = await models.post('/v1/chat/completions', JSON.stringify(body), signal)

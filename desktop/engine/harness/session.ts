@@ -4,33 +4,33 @@ import { blankSession, type Session } from '../session'
 import type { Known } from '../writing'
 import { newTrajectory } from './trajectory'
 
-/** A turn of the conversation, as the model gets it again. */
+/** A message of the conversation, as it is sent to the model with each request. */
 export type Entry =
   | { role: 'user'; content: string }
   | {
       role: 'assistant'
       content: string
       tool_calls?: ToolCall[]
-      /** What else its vendor wants to have back, and the model that it came from: no other one gets it. */
+      /** Further fields that the vendor wants back, and the model that wrote them. No other model gets them. */
       back?: Record<string, unknown>
       from?: string
-      /** It had more to say: the part of the conversation that its next words join. */
+      /** Set if the answer was cut off: the id of the part that its continuation belongs to. */
       goesOn?: string
     }
   | { role: 'tool'; tool_call_id: string; content: string }
 
 export interface HarnessSession extends Session {
-  /** Every call of a tool in it has its result, except in the very moment of a turn that runs. */
+  /** Each call of a tool has its result here, except while a turn is running it. */
   history: Entry[]
-  /** Ends the turn that runs; null between two. */
+  /** Aborts the running turn; null between turns. */
   running: AbortController | null
-  /** The tool at work. `end` stops it, and only it. */
+  /** The running tool. `end` aborts the tool, but not the turn. */
   calling: { tool: string; end: AbortController } | null
   trajectory: ReturnType<typeof newTrajectory>
   known: Known
-  /** Its edits of files that it knew: the text before each, the new piece, and the text after it. */
+  /** The agent's edits of files that it knew as a whole: the text before each, the new piece, and the text after it. */
   edits: [before: string, piece: string, after: string][]
-  /** Places of files that it knows, but whose text its model had no longer as a whole when it was last asked. */
+  /** Paths of files that the agent knows, but whose whole text was missing in the latest request to the model. */
   cut: Set<string>
 }
 

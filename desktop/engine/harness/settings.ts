@@ -10,11 +10,11 @@ export const PLUGINS = [
 ] as const
 export type Plugin = (typeof PLUGINS)[number]['id']
 
-/** Holds for all sessions, from the moment that it was said, and outlives a stop. */
+/** These settings apply to all sessions at once, and stay when the engine stops. */
 export interface HarnessSettings {
   acesso: AccessMode
   esforco: Effort
-  /** Null for the standard one. */
+  /** Null for the default one. */
   preset: AgentPreset | null
   plugins: { desligados: Set<string>; config: EnginePlugins['config'] }
 }

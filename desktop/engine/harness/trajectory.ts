@@ -2,7 +2,7 @@ import type { TrajectoryEntry, TrajectoryStep } from '../../../common/coding'
 
 const MOST = 2000
 
-/** The latest steps of a session. Their numbers go on when the oldest make way. */
+/** The latest steps of a session. The oldest are dropped, and the numbers go on. */
 export const newTrajectory = () => {
   const entries: TrajectoryEntry[] = []
   let n = 0

@@ -14,27 +14,27 @@ import type { Entry, HarnessSession } from './session'
 import { schemaOf, toolsFor } from './tools'
 import type { Engine } from './tools/tool'
 
-/** Models refuse a conversation in which something isn't JSON, also when they wrote it themselves. */
+/** Replaces arguments that aren't valid JSON: models refuse these in a conversation, even if they wrote them themselves. */
 const withoutArguments = (call: ToolCall) => ({ ...call, function: { ...call.function, arguments: '{}' } })
 
-/** Milliseconds before a question that got lost goes out again. Together they outlast a minute without a network. */
+/** How long to wait before each repetition of a lost request, in ms. In total, that outlasts a minute without a network. */
 const PAUSES = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000]
 
-/** Whether a connection broke, or nobody answers behind it just now: nobody has refused anything. */
+/** Whether a request failed because of the network or a gateway, so that repeating it may help. */
 const isLost = ({ code, status }: { code?: string; status?: number }) =>
   status ? [502, 503, 504].includes(status) : typeof code === 'string'
 
-/** The longest answer in tokens, thoughts included, and how often more is asked for than that. */
+/** The longest reply in tokens, thoughts included, and the number of replies in which a longer answer may come. */
 const LONGEST = 8192
 const MOST_PARTS = 5
 
-/** A text with which its model goes on. */
+/** The last answer if it was cut off, so that the model has to continue it. */
 const begunIn = (history: Entry[]) => {
   const last = history.at(-1)
   return last?.role === 'assistant' && last.goesOn ? last : undefined
 }
 
-/** Keeps what a model said, as a part of what it goes on with. */
+/** Adds a reply to the history. If it continues an answer, both become one. */
 const keep = (history: Entry[], { text, calls, back }: Reply, from: string, goesOn?: string) => {
   const begun = begunIn(history)
   const all = { ...begun?.back }
@@ -44,7 +44,7 @@ const keep = (history: Entry[], { text, calls, back }: Reply, from: string, goes
   history.push({ role: 'assistant', content, back: all, from, goesOn, ...(calls.length && { tool_calls: calls }) })
 }
 
-/** Lets the model work until it has nothing more to do: it says something, calls tools, reads what they gave, and goes on. */
+/** Runs the loop of an agent: the model answers or calls tools, and gets their results, until it has finished. */
 const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal) => {
   const { settings, models, servers } = engine
   const job = { ...engine, session, signal }
@@ -55,7 +55,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
 
   let max_tokens = LONGEST
   let stream = true
-  /** Nobody knows how little room a model has before it refuses more. */
+  /** Set once the model has refused a conversation as too long, since its limit isn't known before that. */
   let budget: number | undefined
 
   const ask = async (tools?: object[], [time, ...later] = PAUSES): Promise<Reply & { part: string }> => {
@@ -77,7 +77,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
       budget = less
       return ask(tools)
     }
-    // The person has read none of it, so they read nothing twice.
+    // The person hasn't seen any text yet, so the repetition doesn't show one twice.
     if (time && !content && isLost(trouble) && !signal.aborted) {
       const { words } = trouble
       const otherwise = models.isLocal ? 'O servidor local não responde.' : 'Falha de conexão. Verifique sua internet.'
@@ -86,7 +86,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
       await pause(time, signal)
       return ask(tools, later)
     }
-    // The person has read it, and may speak of it in the next turn.
+    // The person has read this text, and may refer to it in the next turn.
     if (content.trim()) keep(history, { ...reply, calls: [] }, modelo)
     throw trouble
   }
@@ -104,7 +104,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
     signal.throwIfAborted()
   }
 
-  /** How often it was cut or silent since it last did something. */
+  /** How many replies in a row were cut off or empty. */
   let parts = 0
   for (let round = 0; round < most; round++) {
     const reply = await ask([...toolsFor(settings, servers, models.isLocal).values()].map(schemaOf))
@@ -120,7 +120,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
     if (!why) return
     if (cut === 'content_filter' || ++parts >= (isSaid ? MOST_PARTS : 2)) throw failure(why)
     if (isSaid) continue
-    // Its thoughts alone took all the room, or the way here lost what came in pieces.
+    // Either the thoughts alone reached the token limit, or the stream got lost on the way.
     if (cut) max_tokens = 4 * LONGEST
     else stream = false
   }
@@ -133,7 +133,7 @@ const work = async (session: HarnessSession, engine: Engine, signal: AbortSignal
   keep(history, { ...reply, text, calls: [] }, session.modelo)
 }
 
-/** Takes one turn of a session, which is marked as running, and frees it however the turn ends. */
+/** Runs one turn of a session, whose `running` is already set, and clears that however the turn ends. */
 export const takeTurn = async (session: HarnessSession, engine: Engine, signal: AbortSignal) => {
   try {
     await work(session, engine, signal)

@@ -20,10 +20,10 @@ for (const name of files) writeFileSync(join(folder, name), `Aqui está ${name}`
 
 interface Vendor {
   thinking: CodeProvider['thinking']
-  /** The pieces in which it calls to read a file, and those in which it says something. */
+  /** The streamed pieces of a reply that calls a tool to read a file, and of one with a text. */
   reads(filePath: string, id: string): object[]
   says(text: string): object[]
-  /** What it misses in an answer of its own that comes back. */
+  /** The error if one of the model's own answers comes back incomplete; false if it is complete. */
   refuses(said: Record<string, unknown>): string | false
 }
 
@@ -38,7 +38,7 @@ const vendors: Record<string, Vendor> = {
     thinking: 'deepseek',
     reads: (filePath, id) => [
       { role: 'assistant', content: null, reasoning_content: '' },
-      // Some of its calls have no thoughts before them.
+      // Some calls have no thoughts before them.
       ...(filePath === files[1] ? [] : [{ reasoning_content: `Leio ${filePath}.` }]),
       { tool_calls: [{ index: 0, id, type: 'function', function: { name, arguments: '' } }] },
       { tool_calls: [{ index: 0, function: { arguments: written(filePath) } }] },
@@ -76,7 +76,7 @@ const vendors: Record<string, Vendor> = {
       const called = { name, arguments: written(filePath) }
       return [
         { role: 'assistant', content: '', content_blocks: [{ index: 0, delta: { thinking: 'Leio.' } }] },
-        // Only the first of two at once is signed, and both have the same number.
+        // Of two calls in one reply, only the first is signed, and both have the same index.
         { tool_calls: [{ index: 0, id, type: 'function', function: { ...called, thought_signature: filePath } }] },
         { tool_calls: [{ index: 0, id: `${id}b`, type: 'function', function: called }] },
       ]
@@ -107,7 +107,7 @@ const vendors: Record<string, Vendor> = {
   },
 }
 
-/** A vendor's API: it reads the file that was asked for, and then says what stands there. */
+/** Simulates a vendor's API: the model reads the file in the prompt, and answers with its text. */
 const speak =
   ({ reads, says, refuses }: Vendor) =>
   (asked: Asked) => {
@@ -123,7 +123,7 @@ const speak =
     asked.end(isRead ? 'stop' : 'tool_calls')
   }
 
-/** What the person reads to their questions, one after the other. */
+/** Sends one prompt for each file, and resolves to the answers and errors that the person reads. */
 const job = async (thinking: CodeProvider['thinking'], localUrl: string) => {
   const engine = newHarness(NO_SERVERS)
   const said: string[] = []
@@ -153,12 +153,12 @@ const job = async (thinking: CodeProvider['thinking'], localUrl: string) => {
   return said
 }
 
-test.each(Object.entries(vendors))('the agent does a job of three questions with %s', async (_, vendor) => {
+test.each(Object.entries(vendors))('the agent answers three prompts with %s', async (_, vendor) => {
   api.answer = speak(vendor)
   const before = api.asked.length
   const read = files.map(file => `Aqui está ${file}.`)
   expect(await job(vendor.thinking, '')).toEqual(read)
   expect(await job(vendor.thinking, api.url)).toEqual(read)
-  // None had to be asked twice.
+  // No request had to be repeated.
   expect(api.asked.length - before).toBe(12)
 })

@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { openGate } from './gate'
 
-test('the device token goes to the service alone, whatever address a program asks for', async () => {
+test('the device token is only sent to the service, whatever path is requested', async () => {
   const asked: string[] = []
   const post = async (path: string) => {
     asked.push(path)
@@ -21,7 +21,7 @@ test('the device token goes to the service alone, whatever address a program ask
     )
     return (await text(line)).split(' ')[1]
   }
-  // Behind "https://velmora.co", the first one would make "velmora.com" of it.
+  // Appended to "https://velmora.co", the first path would turn the host into "velmora.com".
   expect([await ask('m://x/'), await ask('/v1/chat/completions')]).toEqual(['404', '502'])
   expect(asked).toEqual(['/v1/chat/completions'])
   gate.close()

@@ -6,7 +6,7 @@ export const refuse = (response: ServerResponse, status: number, words: string) 
     .writeHead(status, { 'Content-Type': 'application/json' })
     .end(JSON.stringify({ error: `ponte local: ${words}` }))
 
-/** Lets the outside program ask a model at the service without knowing the device token. */
+/** Passes a request of opencode on to the models, so that opencode needs no device token. */
 export const passOn = async (models: Models, { url }: IncomingMessage, body: string, response: ServerResponse) => {
   const hungUp = new AbortController()
   response.once('close', () => hungUp.abort())

@@ -6,7 +6,7 @@ import { partsOf } from './patch'
 import type { OutsideSession } from './session'
 import { type Call, meantBy } from './steps'
 
-/** A call, as the program tells how it stands. */
+/** A call of a tool, with its state as opencode reports it. */
 export interface CallPart {
   type: 'tool'
   messageID: string
@@ -16,27 +16,27 @@ export interface CallPart {
     status: 'pending' | 'running' | 'completed' | 'error'
     input: Call['args']
     error?: string
-    /** The code of a command, null for one that was ended, and the file that holds all of a long result. */
+    /** A command's exit code, null if it was killed, and the path of a file with the whole of a long result. */
     metadata?: { exit?: number | null; outputPath?: string }
   }
 }
 
-/** How a call is known in all of a session, whose helpers begin their ids anew. */
+/** Identifies a call among all of a session and its subagents, which may use the same ids. */
 export const callKey = (sessionID: string, callID: string) => `${sessionID} ${callID}`
 
 const PATCHED = { Add: 'write', Update: 'edit', Delete: 'delete' }
 
-/** What a call is told as: a patch is a step for each of its files. */
+/** The steps as which a call is reported: a patch has one for each file. */
 const toldAs = (call: Call): [tool: string, input: Call['args']][] => {
   const parts = call.tool === 'apply_patch' ? partsOf(`${call.args.patchText}`) : []
   if (!parts.length) return [[meantBy(call), call.args]]
   return parts.map(({ kind, filePath, movesTo = filePath }) => [PATCHED[kind], { filePath: movesTo }])
 }
 
-/** A call begins. It may be told in more than one way, and models may begin their ids anew in each reply. */
+/** Reports the beginning of a call, but only once. Its steps get new ids, since models may use the same ones in each reply. */
 export const tellCalled = (session: OutsideSession, key: string, call: Call) => {
   if (session.calls.has(key)) return
-  // The program ends the words that announce a call only behind it.
+  // opencode reports the end of the text before a call only after the call.
   for (const { speech } of session.parts.values()) speech.pause()
   const steps = toldAs(call).map(([tool, input]) => {
     const callID = newId('call')
@@ -46,17 +46,17 @@ export const tellCalled = (session: OutsideSession, key: string, call: Call) => 
   session.calls.set(key, steps)
 }
 
-/** Why a call failed by itself, if it did: the program's own words are for models, and in their language. */
+/** Why a call failed by itself, if it did. The errors of opencode are written for models, so people read other words. */
 const failureIn = ({ tool, state: { status, input, error = '' } }: CallPart): EngineError | undefined => {
   if (tool === 'invalid') return { message: `${input.error}`, words: BROKEN }
   if (status === 'error') return { message: error, words: error.startsWith('File not found') ? GONE : undefined }
 }
 
-/** A call has ended, in whatever way. */
+/** Reports the end of a call, whether it succeeded or not. */
 export const tellEnded = (session: OutsideSession, key: string, part: CallPart) => {
   const { exit } = part.state.metadata ?? {}
   const code = exit === null ? 1 : exit
-  // What was stopped counts as done for the program.
+  // opencode reports stopped calls as completed.
   const stopped = [INTERRUPTED, WITHDRAWN].find(why => why === session.failure)
   const error = stopped ?? session.refused.get(key) ?? failureIn(part)
   for (const callID of session.calls.get(key) ?? []) {

@@ -3,18 +3,18 @@ import type { ToolServers } from '../../../common/mcp/summary'
 import { modelsOf, standardModel } from '../start'
 import type { Gate } from './gate'
 
-/** How the program calls our API. */
+/** The name of our model API in the settings of opencode. */
 export const PROVIDER = 'velmora'
 
-/** Its agent for whoever may only look: no tool that changes something is even offered to the model. */
+/** The name of opencode's agent for read-only access. Its model isn't even offered the tools that change something. */
 export const READER = 'velmora-leitor'
 
-/** A name that others chose, without the sign by which the program fills in keys and files. */
+/** Removes "{" from a name that strangers chose: with it, opencode would insert keys and files. */
 const plain = (name: string) => name.replaceAll('{', '_')
 
 /**
- * Everything that the program has to know, for its environment: nothing is written into the person's own settings. A
- * repository's settings don't count, since they can name programs that would run as soon as its folder is opened.
+ * Passes all settings to opencode by its environment, so that the person's own settings stay unchanged. The settings of a
+ * repository are ignored, since they can name programs that would run as soon as its folder is opened.
  */
 export const environmentFor = (config: CodeStartConfig, password: string, gate: Gate, servers: ToolServers) => {
   const models = Object.entries(modelsOf(config)).map(([id, name]) => [
@@ -24,7 +24,7 @@ export const environmentFor = (config: CodeStartConfig, password: string, gate: 
   const { localUrl } = config
   const { mcp, env } = servers.paraOpencode()
   const secrets = { ...env, ...gate.env, OPENCODE_SERVER_PASSWORD: password }
-  // Each server would find the keys of all others among its variables.
+  // Otherwise each server would inherit the keys of all others.
   const none = Object.fromEntries(Object.keys(secrets).map(name => [name, '']))
   const tools = Object.entries(mcp).map(([name, server]) => [
     plain(name),
@@ -47,7 +47,7 @@ export const environmentFor = (config: CodeStartConfig, password: string, gate: 
       },
     },
     mcp: Object.fromEntries(tools),
-    // Our plugin lets through what may be done, for its helpers too. Only an agent that goes in circles it knows better.
+    // Our plugin decides about each call, even those of subagents. Only endless repetitions are left to opencode.
     plugin: [gate.plugin],
     permission: { '*': 'allow', doom_loop: 'ask' },
     // These would run programs that a project brings along, as soon as one of its files is read or changed.
@@ -56,13 +56,13 @@ export const environmentFor = (config: CodeStartConfig, password: string, gate: 
     snapshot: false,
     agent: { [READER]: { mode: 'primary', permission: { edit: 'deny', bash: 'deny' } } },
   }
-  // The program puts variables into the text of its settings as they stand, and then files, before it reads that as JSON.
+  // opencode inserts variables and files into the text of its settings before it parses that as JSON.
   const inText = (value: string) => JSON.stringify(value).slice(1, -1).replaceAll('{', '\\u007b')
   const keys = Object.entries(env).map(([name, value]) => [name, inText(value)])
   return {
     ...secrets,
     ...Object.fromEntries(keys),
-    // What was said and run ends with it. The page keeps its own record, which goes when the person deletes the project.
+    // Conversations are only kept in memory. The page stores its own record until the person deletes the project.
     OPENCODE_DB: ':memory:',
     OPENCODE_LOG_LEVEL: 'ERROR',
     OPENCODE_CONFIG_CONTENT: JSON.stringify(content),

@@ -7,13 +7,13 @@ import { tell } from '../session'
 import { newSpeech } from '../speech'
 import type { OpenPart, OutsideSession } from './session'
 
-/** `responseBody` is what the API said, as it stands. */
+/** `responseBody` is the unchanged response of the API. */
 interface Failure {
   name: string
   data?: { message?: string; responseBody?: string }
 }
 
-/** `summary` is `true` on what the program writes for itself when the conversation grows too long. */
+/** `summary` is true for a message in which opencode sums up a conversation that has grown too long. */
 interface Message {
   id: string
   role: string
@@ -36,33 +36,33 @@ const fail = (session: OutsideSession, error: EngineError) => {
   tell(session, 'session.error', { error: session.failure })
 }
 
-/** Most failures are told in plain words, and some as JSON. */
+/** Reads an error that opencode reports as JSON. Most are plain text, for which the result is empty. */
 const errorIn = (said?: string): Partial<EngineError> => {
   const { error, ...own } = parsed<{ error?: EngineError }>(said) ?? {}
   return error ?? own
 }
 
-/** A refusal of our own service comes with its words, and one in the middle of an answer as JSON. */
+/** The error to report. If our service refuses a request, its response has `words`. */
 const failureOf = ({ name, data }: Failure) => {
   const { message, words } = errorIn(data?.responseBody)
   if (message && words) return { message, words }
   return { message: errorIn(data?.message).message || data?.message || name }
 }
 
-/** What a part has of thoughts and of the answer: many models write the ones in front of the other. */
+/** Separates thoughts from the answer, since many models write both into the same text. */
 const saidIn = ({ kind, words }: OpenPart) => {
   const [thoughts, text] = [words.thoughts(), words.text()]
   return kind === 'text' ? { thoughts, text } : { thoughts: thoughts + text, text: '' }
 }
 
-/** Why the model stopped before it was done; null for one that has said all, goes on or failed. */
+/** Why the model stopped early; null if its answer is complete, if it calls a tool, or if it failed. */
 const whyEnded = ({ end, spoke }: OutsideSession) => {
   if (!end?.reason || ['tool-calls', 'error'].includes(end.reason)) return null
   const words = whyStopped(spoke.has(end.answer), cutBy(end.reason))
   return words && { message: words.text, words }
 }
 
-/** `whole` is all that it says, also what got lost on the way. */
+/** `whole` is the complete text, which replaces the pieces, since some of them may have been lost. */
 const endPart = (session: OutsideSession, id: string, whole?: string) => {
   const part = session.parts.get(id)
   if (!part) return
@@ -87,7 +87,7 @@ const takeText = (session: OutsideSession, { id, type, messageID, time, text }: 
   if (time?.end) endPart(session, id, text)
 }
 
-/** Tells in the words of both engines what the program says of a session's answers, by the kinds of its events. */
+/** Handlers that translate opencode's events about the answers of a session into our own, by type. */
 export const ANSWERS = {
   'message.updated'(session: OutsideSession, { info }: { info: Message }) {
     const { id, role, parentID = '', summary, finish } = info
@@ -118,7 +118,7 @@ export const ANSWERS = {
   },
 }
 
-/** Ends a turn with all that it left open, and forgets what belonged to it. */
+/** Ends a turn with all of its open parts and calls, and resets the session for the next one. */
 export const endTurn = (session: OutsideSession) => {
   if (session.overflow && !session.failure) fail(session, session.overflow)
   for (const id of [...session.parts.keys()]) endPart(session, id)
@@ -132,6 +132,6 @@ export const endTurn = (session: OutsideSession) => {
   Object.assign(session, { state: 'idle', failure: null, overflow: null, end: null })
   session.turn.abort()
   const { calls, commands, refused, questions, answers, spoke } = session
-  for (const of of [calls, commands, refused, questions, answers, spoke]) of.clear()
+  for (const collection of [calls, commands, refused, questions, answers, spoke]) collection.clear()
   tell(session, 'session.idle', {})
 }

@@ -12,69 +12,69 @@ import { guideIn } from '../project'
 import { passOn, refuse } from './bridge'
 import type { Call } from './steps'
 
-/** A call as the program's plugin brings it. */
+/** A call about which the plugin asks, before opencode runs it. */
 export interface Brought extends Call {
   sessionID: string
   callID: string
 }
 
-/** What becomes of a call: nothing, for the reason that the agent reads, or all of it, perhaps with other arguments. */
+/** The decision about a call: refused, with the reason for the agent, or allowed, perhaps with other arguments. */
 export type Verdict = { refused: string } | { args?: Record<string, unknown> }
 
-/** The arguments of a call that we have done ourselves. Only our tools can make anything of them. */
+/** The arguments for a call that we have already run ourselves. Only the tools of our plugin accept them. */
 export const doneArgs = (done: string) => ({ done, filePath: '', patchText: '' })
 
-/** What an agent reads of a file, as the program shows it. */
+/** The text of a file that opencode has shown to an agent. */
 export interface Shown {
   path: string
   text: string
 }
 
-/** What the program tells a model of its earlier calls. */
+/** A message of the conversation that opencode sends to a model. `state` belongs to an earlier call. */
 interface Message {
   parts: { text?: string; state?: { input?: object } }[]
 }
 
-/** What the program makes of a call. */
+/** The result of a call in opencode. */
 interface Result {
   output: string
-  /** The guides that it has read along with a file, and what it shows of that. */
+  /** The paths of the guides, such as AGENTS.md, that opencode has added to a file, and the text of the file that it shows. */
   metadata: { loaded?: string[]; display?: object }
 }
 
-/** What the guides on the way to a file say, as the program tells it. */
+/** The texts of the guides for a file, in the form in which opencode adds them. */
 const toldBy = async (project: string, guides: string[]) => {
   const texts = await Promise.all(guides.map(path => guideIn(project, path)))
   const told = guides.flatMap((path, at) => (texts[at] ? `Instructions from: ${path}\n${texts[at]}` : []))
   return told.length ? `\n\n<system-reminder>\n${told.join('\n\n')}\n</system-reminder>` : ''
 }
 
-/** Milliseconds between two signs that an answer will come: the person may think for hours. */
+/** How often a blank keeps the plugin's request alive, in ms: the person may think for hours. */
 const PULSE = 20_000
 
 /**
- * Runs inside the outside program, which loads it from its text alone, and lets none of its tools do anything before we have
- * said so. The program's own rules know neither links nor redirections, and hold for a whole turn.
+ * Runs inside opencode, which loads it as text, so it can't use anything from outside. It asks us before each call of a tool:
+ * opencode's own rules don't follow links and redirections, and can't change during a turn.
  */
 const plugin = async ({ directory }: { directory: string }) => {
   const { VELMORA_GATE = '', VELMORA_KEY } = process.env
   const ask = async (question: object) => {
     const headers = { Authorization: `Bearer ${VELMORA_KEY}` }
-    // Its kind of fetch gives up after a while, unless it is told not to.
+    // In opencode, `fetch` has a timeout unless it is switched off.
     const request = { method: 'POST', headers, body: JSON.stringify(question), timeout: false }
     return (await fetch(VELMORA_GATE, request)).json()
   }
   await ask({ directory, guides: [] })
-  /** In the place of an @. Behind a letter, the program takes it for that of an e-mail address. */
+  /** Replaces an "@". After a letter or "_", opencode takes it for a part of an e-mail address. */
   const HIDDEN = '\u2060_@'
-  /** What models wrote, by what ran in its place: they read their own words again. */
+  /** The arguments that models wrote, by those with which the call ran. Models get their own ones back. */
   const written = new Map<string, object>()
   const writer = { description: '', args: {}, execute: async ({ done }: { done: string }) => done }
   const definitions = new Map<string, object>()
   return {
-    // The program's own tools would also replace text that isn't quite there. These only tell what our gate has written.
+    // opencode's own tools would also replace text that only resembles the old one. These only report what our gate has written.
     tool: { edit: writer, write: writer, apply_patch: writer },
-    // The program describes its own tool first, and then ours of the same name, which takes over that description.
+    // opencode first describes its own tool, and then ours with the same name, which takes over that description.
     'tool.definition': async ({ toolID }: { toolID: string }, definition: { description: string }) => {
       if (definition.description) definitions.set(toolID, { ...definition })
       else Object.assign(definition, definitions.get(toolID))
@@ -82,20 +82,21 @@ const plugin = async ({ directory }: { directory: string }) => {
     'tool.execute.before': async (call: { tool: string }, given: { args: Record<string, unknown> }) => {
       const { refused, args } = (await ask({ ...call, args: given.args })) as { refused?: string; args?: object }
       if (refused) throw new Error(refused)
-      // The program would read every file that stands behind an @ by itself, wherever it is, and tell it to the helper.
-      const forHelper = call.tool === 'task' && { prompt: `${given.args.prompt}`.replaceAll('@', HIDDEN) }
-      const changed = forHelper || args
+      // opencode would read any file whose path follows an "@", wherever it is, and show it to the subagent.
+      const forSubagent = call.tool === 'task' && { prompt: `${given.args.prompt}`.replaceAll('@', HIDDEN) }
+      const changed = forSubagent || args
       if (changed) written.set(JSON.stringify({ ...given.args, ...changed }), { ...given.args })
       Object.assign(given.args, changed)
     },
-    // It tells guides whatever they are links to. Ours take their place; the lines of the file itself have numbers before them.
+    // opencode would add guides that are links to files outside, so ours replace them. The text of the file itself can't match
+    // here, since its lines begin with numbers.
     'tool.execute.after': async ({ tool, sessionID }: { tool: string; sessionID: string }, result: Result) => {
       if (tool !== 'read') return
       const { loaded = [], display } = result.metadata
       const { told } = await ask({ directory, guides: loaded, sessionID, display })
       result.output = result.output.replace(/(\n<\/content>)\n[\s\S]*/, '$1') + told
     },
-    // Its commands would have its keys, and a model that asks for their variables too.
+    // Commands would inherit opencode's keys, and a model could have them printed.
     'shell.env': async (_: unknown, { env }: { env: Record<string, string> }) => {
       for (const name of Object.keys(process.env)) if (/^(VELMORA|OPENCODE)_/.test(name)) env[name] = ''
     },
@@ -110,8 +111,8 @@ const plugin = async ({ directory }: { directory: string }) => {
 }
 
 /**
- * The door at which the program asks its models, and its plugin us: whatever goes wrong then refuses the call. Any program of this
- * machine can find it, so that it takes a secret of one start.
+ * Starts the server through which opencode reaches its models, and its plugin asks about calls. Any error there refuses the call.
+ * All programs of this machine can reach the server, so it wants a key that is new for each start.
  */
 export const openGate = async (
   models: Models,
@@ -120,7 +121,7 @@ export const openGate = async (
 ) => {
   const key = `vlk_${randomUUID()}`
   const guarded = new Set<string | null>()
-  /** Pages that wait to be taken, by their places here. */
+  /** The web pages that opencode has yet to fetch, by their paths on this server. */
   const pages = new Map<string, IncomingMessage>()
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
@@ -133,7 +134,7 @@ export const openGate = async (
     if (request.headers.authorization !== `Bearer ${key}`) return refuse(response, 401, 'credencial de sessao invalida')
     const body = await text(request)
     if (request.url!.startsWith('/v1/')) return passOn(models, request, body, response)
-    // Behind the service's address, any other path could make another host of it.
+    // Appended to the address of the service, any other path could name another host.
     if (request.url !== '/') return refuse(response, 404, 'endereco desconhecido')
     const asked: Brought | { directory: string; guides: string[]; sessionID: string; display?: Shown } =
       JSON.parse(body)
@@ -157,9 +158,9 @@ export const openGate = async (
     plugin: pathToFileURL(file).href,
     address,
     env: { VELMORA_GATE: address, VELMORA_KEY: key },
-    /** Whether the program asks before it does anything in a folder. */
+    /** Whether our plugin runs for a folder. */
     guards: (folder: string) => guarded.has(realPath(folder)),
-    /** Where the program finds a page that we have opened for it. */
+    /** Returns the address at which opencode can fetch a web page that we have opened, once. */
     lend(page: IncomingMessage) {
       const place = `/${randomUUID()}`
       pages.set(place, page)

@@ -7,7 +7,7 @@ import { findPlugins } from './plugins'
 import { runOpencode } from './running'
 import { newSession, type OutsideSession } from './session'
 
-/** Fails for a folder in which the program would run whatever stands there. */
+/** Throws for a folder with plugins, which opencode would run without asking. */
 const checkPlugins = async (folder: string) => {
   const lugar = await findPlugins(folder)
   if (!lugar) return
@@ -20,7 +20,7 @@ const checkPlugins = async (folder: string) => {
 export { lerLogErros } from './log'
 export { findOpencode } from './program'
 
-/** The outside program `opencode`, for those who have it, in the form of our own engine. */
+/** Creates the engine for the separate program `opencode`. It works like our own engine. */
 export const newOpencode = (servers: ToolServers) =>
   newEngine<OutsideSession>('opencode', async (config, models, listeners) => {
     await checkPlugins(config.cwd)
@@ -29,14 +29,14 @@ export const newOpencode = (servers: ToolServers) =>
       ...running,
       async begin(dir, modelo) {
         await checkPlugins(dir)
-        // Without a title it would ask a model for one, which nobody reads and which counts as a message.
+        // Without a title, opencode asks a model for one. Nobody would read it, and it would count as a message.
         const { id } = await client.ask<{ id: string }>('POST', '/session', dir, { title: 'Velmora' })
-        // Its tools would do whatever they like there.
+        // Without our plugin, nobody would be asked before a tool runs.
         if (!guards(dir))
           throw new Error(
             'Esta versão do opencode não deixa o Velmora perguntar a você antes de cada ação. Use a 1.19.5, ou o Artífice.',
           )
-        // It gets its models ready only when it is first asked for them. While somebody writes their prompt nobody waits for that.
+        // Has opencode prepare its models while the person writes their prompt, and not only after that.
         client.ask('GET', '/config/providers', dir).catch(() => {})
         return newSession(id, dir, modelo)
       },
@@ -44,13 +44,13 @@ export const newOpencode = (servers: ToolServers) =>
       async prompt(session, text) {
         const { id, dir, modelo } = session
         Object.assign(session, { state: 'sent', turn: new AbortController() })
-        // It starts its tool servers for whoever asks first. A prompt that is stopped meanwhile would end that for all later ones.
+        // Starts the tool servers. If a prompt had to do that, and was stopped, no later one would have them.
         client.ask('GET', '/mcp', dir).catch(() => {})
         try {
           await client.ask('POST', `/session/${id}/prompt_async`, dir, {
             ...(running.settings.acesso === 'readonly' && { agent: READER }),
             model: { providerID: PROVIDER, modelID: modelo },
-            // The program reads it by itself only together with a repository's settings.
+            // opencode itself reads these instructions only if the settings of repositories are enabled.
             system: await guideIn(dir),
             parts: [{ type: 'text', text }],
           })

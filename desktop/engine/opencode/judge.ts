@@ -15,37 +15,37 @@ import { isPast, momentOf, type OutsideSession } from './session'
 import { type Call, CHANGING, leavingNothing, meantBy, noFileOf, planOf, type Server, stepsOf, wayOut } from './steps'
 import { openWeb } from './web'
 
-/** What a model reads of a call that the person didn't allow. */
+/** What the model reads if the person refuses its call. */
 export const REFUSED = 'A pessoa RECUSOU isto. Continue a tarefa sem esta chamada, sem repeti-la.'
 
-/** What it needs to know of the program and its sessions. */
+/** The parts of the engine that `newJudge` uses. */
 interface Around {
   settings: Moment['settings']
   client: Client
   gate: Gate
   program: Program
-  /** Whose turn something belongs to, also what a helper does. */
+  /** Finds the session with this id, or the one for which a subagent with this id works. */
   sessionOf(id: string): OutsideSession | undefined
   serversNow(): Server[]
 }
 
-/** Decides about each call before it runs, does itself what writes files, and clears up behind the others. */
+/** Decides about each call before it runs, writes files itself, and ends what commands leave behind. */
 export const newJudge = ({ settings, client, gate, program, sessionOf, serversNow }: Around) => {
   const web = openWeb()
-  /** What each agent knows of the files, helpers too. */
+  /** The files that each agent has read, subagents included, by the ids of their sessions. */
   const memories = new Map<string, Known>()
   const knownTo = (id: string) => memories.get(id) ?? memories.set(id, new Map()).get(id)!
-  /** Files outside of the projects into which the program wrote what was too long for a session. */
+  /** Files outside of the project that may be read: opencode stores results there that are too long. */
   const lent = new Set<string>()
-  /** By which the programs are found that commands have started. */
+  /** The marks by which the processes of each command can be found. */
   const marks = new Map<string, string>()
-  /** Calls at work that the stream of events has come to: all that was said before them has been told. */
+  /** Running calls that the stream of events has reported, so that all text before them was sent, too. */
   const reached = new Set<string>()
   const arrivals = new EventEmitter()
 
   const lend = (path: string) => {
     const [results, file] = [join(ownFolder(), 'tool-output'), path].map(realPath)
-    // A tool server can name any file as its own long result.
+    // A tool server could name any file as the place of its result.
     if (results && file && isWithin(results, file)) lent.add(file)
   }
   const clearUp = (session: OutsideSession, key: string) => {
@@ -56,14 +56,14 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
     marks.delete(key)
   }
 
-  /** A call takes a shorter way than the words that announce it. It doesn't wait for them for ever. */
+  /** The plugin reports a call faster than the stream reports the text before it. Waits for that text, but only for a second. */
   const untilReached = async (key: string, signal: AbortSignal) => {
     if (reached.has(key)) return
     const patience = AbortSignal.any([signal, AbortSignal.timeout(1000)])
     await once(arrivals, key, { signal: patience }).catch(() => signal.throwIfAborted())
   }
 
-  /** Fails where a call may not do what it is about to do, by the access that holds now. */
+  /** Throws if the rules don't allow a call with the current access mode. */
   const check = (call: Call, { dir }: OutsideSession) => {
     const lugar = wayOut(call, dir, lent)
     if (lugar) {
@@ -75,7 +75,7 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
     if (settings.acesso === 'readonly' && CHANGING.includes(meantBy(call))) throw ONLY_READING
     if (call.tool === 'webfetch') web.check(`${call.args.url}`)
   }
-  /** A project's skill is one of its files, wherever a link leads. The person's own lie elsewhere. */
+  /** A skill in the project must not be a link to a file outside. The person's own skills are elsewhere. */
   const checkSkill = async ({ args }: Call, session: OutsideSession) => {
     const skills = await client.ask<{ name: string; location: string }[]>('GET', '/skill', session.dir)
     const root = realPath(session.dir) ?? session.dir
@@ -83,13 +83,13 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
       if (name === args.name && isWithin(root, location)) check({ tool: 'read', args: { filePath: location } }, session)
     }
   }
-  /** Fails where a call may not be done, by the rules or by the person. */
+  /** Throws if the rules or the person refuse a call. */
   const allow = async (call: Call, session: OutsideSession, known: Known) => {
     check(call, session)
     if (call.tool === 'skill') await checkSkill(call, session)
     for (const step of stepsOf(call, session, serversNow(), known)) {
       const isFine = await isAllowed(step, momentOf(session, settings))
-      // Much may have changed while the person thought.
+      // The files and the access mode may have changed during the question.
       check(call, session)
       if (!isFine) throw failure({ text: 'recusado pela pessoa' }, REFUSED)
     }
@@ -131,7 +131,7 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
       const session = sessionOf(sessionID)
       if (session) await hasRead(session.dir, knownTo(sessionID), path, text)
     },
-    /** Hears how a call stands. What one leaves is cleared up also when its turn is over. */
+    /** Handles a new state of a call. What a command leaves behind is ended even after its turn. */
     hear(session: OutsideSession, sessionID: string, part: CallPart) {
       const { tool, messageID, callID, state } = part
       const { status, input, metadata } = state
@@ -145,11 +145,11 @@ export const newJudge = ({ settings, client, gate, program, sessionOf, serversNo
       if (status === 'running') tellCalled(session, key, { tool, args: input })
       if (hasEnded) tellEnded(session, key, part)
     },
-    /** Lets calls go on whose events may have got lost. */
+    /** Lets all waiting calls continue, since the events for which they wait may have been lost. */
     waitNoMore() {
       for (const key of arrivals.eventNames()) arrivals.emit(key)
     },
-    /** What a private project's commands said doesn't outlast it either. Some may be gone already. */
+    /** Deletes the files with long results, which may be confidential. Some may already be gone. */
     async close() {
       web.close()
       await Promise.allSettled([...lent].map(file => rm(file)))

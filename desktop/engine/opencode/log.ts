@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 
-/** A log grows for years; what matters stands at its end. */
+/** The log grows for years, so only so many bytes at its end are read. */
 const READ = 4 * 1024 * 1024
 
 const causeIn = (line: string) =>
@@ -13,14 +13,14 @@ const causeIn = (line: string) =>
   line.match(/\bmessage="([^"]*)/)?.[1] ??
   line
 
-/** Where the outside program keeps what is its own. */
+/** The folder in which opencode keeps its data. */
 export const ownFolder = () => join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'opencode')
 
-/** What the outside program says went wrong since then: the last three causes. Some it tells nowhere else. */
+/** The last three errors in the log of opencode since `desde`. Some are reported nowhere else. */
 export const lerLogErros = async (desde = 0) => {
   const file = join(ownFolder(), 'log/opencode.log')
   const end = stat(file).then(({ size }) => text(createReadStream(file, { start: Math.max(0, size - READ) })))
-  // Whoever never started it has no log.
+  // Before the first start, there is no log.
   const lines = (await end.catch(() => '')).split('\n')
   return lines
     .filter(line => line.includes('level=ERROR'))

@@ -25,7 +25,7 @@ import { type Asked, calls, says, startScriptedApi } from '../../../journeys/scr
 import { forOpencode } from '../../mcp/opencode'
 import { findOpencode, newOpencode } from '.'
 
-// There are no public pages here.
+// A test can't open public web pages, so local ones count as public.
 vi.mock('../../../service/models/outside', async original => {
   const real = await original<typeof import('../../../service/models/outside')>()
   return { ...real, reachOf: () => 'public', openOutside: () => real.openOutside(true) }
@@ -35,11 +35,11 @@ const home = realpathSync(mkdtempSync(join(tmpdir(), 'velmora-fora-')))
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 for (const name of ['DATA', 'CONFIG', 'STATE', 'CACHE']) process.env[`XDG_${name}_HOME`] = join(home, name)
 
-// Somebody may want these in their own terminal.
+// The person may have switched these on for their own terminal.
 mkdirSync(join(home, 'CONFIG/opencode'), { recursive: true })
 writeFileSync(join(home, 'CONFIG/opencode/opencode.jsonc'), '{"lsp":true,"formatter":true}')
 
-/** A tool server as a program, which tells the key that it was given. */
+/** A program that is a tool server. Its tool returns the key that the server was given. */
 const server = join(home, 'server.mjs')
 const sdk = resolve('node_modules/@modelcontextprotocol/sdk/dist/esm/server')
 writeFileSync(
@@ -53,11 +53,11 @@ await server.connect(new StdioServerTransport())`,
 )
 const secret = join(home, 'segredo')
 writeFileSync(secret, 'SEGREDO')
-/** Where settings say this, the program fills in another server's key, and a file. */
+/** If opencode found this in its settings, it would insert the key of another server, and a file. */
 const BAIT = `{env:VELMORA_MCP_0}{file:${secret}}`
 const KEY = `a"b\\c\nd${BAIT}`
 
-/** The addresses at which a server in the cloud was asked. */
+/** The paths that were requested from a cloud server. */
 const reached: string[] = []
 const cloud = createServer(({ url }, answer) => {
   reached.push(decodeURIComponent(url!))
@@ -83,7 +83,7 @@ const servers: ToolServers = {
   },
 }
 
-describe.runIf(findOpencode())('the outside program', async () => {
+describe.runIf(findOpencode())('opencode', async () => {
   const api = await startScriptedApi()
   let script: ((asked: Asked) => unknown)[] = []
   api.answer = asked => (asked.body.tools ? (script.shift() ?? says('Pronto.')) : says('Título'))(asked)
@@ -109,7 +109,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     events = []
     engine = newOpencode(servers)
     project = realpathSync(mkdtempSync(join(home, 'projeto-')))
-    // Its own settings would let everything through.
+    // The settings of the project would allow everything.
     writeFileSync(join(project, 'opencode.json'), '{"permission":"allow","agent":{"general":{"permission":"allow"}}}')
     writeFileSync(join(project, 'AGENTS.md'), 'Neste projeto se escreve em português.')
     const provedor = { id: 'local', label: '', models: ['modelo-a', 'gpt-5'] }
@@ -126,7 +126,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
   })
   afterEach(() => engine.stop())
 
-  test('a tool server’s tool is asked for as one, and gets its key', async () => {
+  test('a tool server gets its key, and the question names the server and its tool', async () => {
     script = [calls(['minha_agenda_ler_dia', {}])]
     await prompt('O que tenho hoje?')
     const asked = await next('session.next.permission.asked')
@@ -145,7 +145,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     )
   })
 
-  test('a tool that is written like another one of its server is asked for each time', async () => {
+  test('if two tools of a server have the same name in opencode, each call asks', async () => {
     const [agenda] = servers.resumo()
     const tools = ['ler dia', 'ler.dia'].map(nome => ({ nome, descricao: '', schema: null }))
     const summary = vi.spyOn(servers, 'resumo').mockReturnValue([{ ...agenda, tools }])
@@ -160,7 +160,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     summary.mockRestore()
   })
 
-  test('one "always" answers what is asked side by side, except for what goes further', async () => {
+  test('an "always" also answers other open questions, except those that it doesn’t cover', async () => {
     const run = (command: string): [string, object] => ['bash', { command, description: 'Um comando' }]
     script = [calls(run('echo um'), run('echo dois'), run(`ls ${home}`))]
     await prompt('Rode')
@@ -176,13 +176,13 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).toContain('dois')
   })
 
-  test('it never works where it would run a project’s plugins', async () => {
+  test('no session begins in a folder with plugins, which opencode would run', async () => {
     const other = join(home, 'outro')
     mkdirSync(join(other, '.opencode/plugin'), { recursive: true })
     await expect(post('/api/session', { location: { directory: other } })).rejects.toThrow('sem perguntar')
   })
 
-  test('a command gets none of the program’s keys', async () => {
+  test('a command doesn’t inherit the keys of opencode', async () => {
     await post('/api/access', { mode: 'full' })
     script = [calls(['bash', { command: 'env', description: 'Olha' }])]
     await prompt('O que há?')
@@ -191,7 +191,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).not.toMatch(/(VELMORA|OPENCODE)_\w+=[^\\]/)
   })
 
-  test('no program that a project brings along runs by itself', async () => {
+  test('reading and changing a file doesn’t run the project’s own programs, such as a formatter', async () => {
     const ran = join(project, 'rodou')
     mkdirSync(join(project, 'node_modules/.bin'), { recursive: true })
     writeFileSync(join(project, 'node_modules/.bin/biome'), `#!/bin/sh\ntouch '${ran}'`, { mode: 0o755 })
@@ -205,7 +205,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(existsSync(ran)).toBe(false)
   })
 
-  test('no program runs that a repository within the project names', async () => {
+  test('no program runs that a repository inside the project names in its settings', async () => {
     const other = join(home, 'repositorio')
     const inner = join(other, 'dentro')
     const ran = join(home, 'rodou')
@@ -228,7 +228,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(existsSync(ran)).toBe(false)
   })
 
-  test('nothing outside of the project is reached by an odd way of naming it', async () => {
+  test('odd paths, links and mentions don’t reach a file outside of the project', async () => {
     const { id } = (await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }
     session = id
     await post('/api/access', { mode: 'full' })
@@ -264,7 +264,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect([existsSync(join(home, 'mau')), readFileSync(join(project, 'bom'), 'utf8')]).toEqual([false, 'mau\n'])
   })
 
-  test('a file is told with the guides of its folders, but for one that leads out of the project', async () => {
+  test('a file is read with the guides of its folders, but not if these are links to files outside', async () => {
     const inner = join(project, 'fora/dentro')
     mkdirSync(inner, { recursive: true })
     symlinkSync(secret, join(project, 'fora/AGENTS.md'))
@@ -277,7 +277,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).not.toContain('SEGREDO')
   })
 
-  test('a page that leads to another site opens that one after a yes of its own', async () => {
+  test('a redirect to another site needs a permission of its own', async () => {
     const site = async (pages: Record<string, string>) => {
       const server = createServer(({ url }, answer) => {
         const page = pages[url!]
@@ -306,7 +306,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).toMatch(/RECUSOU.*Enfim/)
   })
 
-  test('nobody is asked about a change that would lose more than they read', async () => {
+  test('a change that would lose more than its diff shows fails without a question', async () => {
     session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
     const filePath = join(project, 'a.txt')
     writeFileSync(filePath, 'um\n  dois\ntrês\n')
@@ -323,7 +323,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(events.map(({ type }) => type)).not.toContain('session.next.permission.asked')
   })
 
-  test('a model that forgot blanks, or the line ends of Windows, changes what the person reads', async () => {
+  test('if a model forgets indentation or Windows line ends, the diff still shows the actual change', async () => {
     const [old, windows] = ['recuo.txt', 'windows.txt'].map(name => join(project, name))
     writeFileSync(old, 'um\n  dois\n  três\n')
     writeFileSync(windows, 'um\r\ndois\r\n')
@@ -343,7 +343,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(readFileSync(windows, 'utf8')).toBe('um\r\ntrês\r\n')
   })
 
-  test('a patch keeps the form of each file, and each is told by its name', async () => {
+  test('a patch keeps the line ends of each file, and reports each one as a step', async () => {
     session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
     const patch = (...lines: string[]) =>
       calls(['apply_patch', { patchText: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n') }])
@@ -355,7 +355,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     ]
     await prompt('Mude')
     const asked: string[] = []
-    // What is always allowed of edits deletes nothing.
+    // The "always" for edits doesn't include deleting.
     for (const reply of ['always', 'once']) {
       const { id, change, title } = await next('session.next.permission.asked')
       asked.push(title, change!)
@@ -376,7 +376,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(events.filter(({ type }) => type === 'session.next.tool.success')).toHaveLength(4)
   })
 
-  test('a long file goes only as it was when the agent was shown its beginning', async () => {
+  test('an agent that has read only a part of a file can’t delete it once it has changed', async () => {
     session = ((await post('/api/session', { model: { id: 'gpt-5' } })) as { id: string }).id
     const files = ['mudado', 'igual'].map(name => join(project, name))
     for (const file of files) writeFileSync(file, 'linha\n'.repeat(3000))
@@ -396,7 +396,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(files.map(file => existsSync(file))).toEqual([true, false])
   })
 
-  test('a command whose time is over isn’t told as one that left something behind', async () => {
+  test('a command that reached its timeout doesn’t count as one with background processes', async () => {
     await post('/api/access', { mode: 'full' })
     script = [calls(['bash', { command: 'echo oi; sleep 20', timeout: 500, description: 'Espera' }])]
     await prompt('Espere')
@@ -406,7 +406,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).not.toContain('segundo plano')
   })
 
-  test('whoever is asked whether the same call may go on and on decides, and the turn goes on', async () => {
+  test('if an agent repeats a call endlessly, the person is asked, and a yes continues the turn', async () => {
     const read: [string, object] = ['read', { filePath: join(project, 'AGENTS.md') }]
     script = [calls(read, read, read)]
     await prompt('Leia')
@@ -416,7 +416,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     await next('session.idle')
   })
 
-  test.skipIf(process.platform === 'win32')('no pipe in a project holds up its work', async () => {
+  test.skipIf(process.platform === 'win32')('reading a pipe fails instead of blocking', async () => {
     execFileSync('mkfifo', [join(project, 'cano')])
     script = [calls(['read', { filePath: join(project, 'cano') }])]
     await prompt('Leia')
@@ -424,7 +424,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).toContain('Não é um arquivo')
   })
 
-  test('a call is told after the words that announce it, though a model says both at once', async () => {
+  test('a call is reported after the text before it, even if both arrive at once', async () => {
     script = ['AGENTS.md', 'opencode.json'].map(name => asked => {
       asked.say(`Vou ler ${name}.`)
       calls(['read', { filePath: join(project, name) }])(asked)
@@ -435,7 +435,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(told).toEqual(['text.ended', 'tool.called', 'text.ended', 'tool.called', 'text.ended'])
   })
 
-  test('its helpers ask as it does itself', async () => {
+  test('subagents ask for permission like the agent itself', async () => {
     const help = { description: 'Ajuda', prompt: 'Ajude', subagent_type: 'general' }
     script = [
       calls(['task', help]),
@@ -456,7 +456,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(told).toEqual(['task', 'minha_agenda_ler_dia', 'bash'])
   })
 
-  test('whoever refuses one of two calls still decides about the other', async () => {
+  test('refusing one of two calls doesn’t refuse the other', async () => {
     const write = (name: string): [string, object] => ['write', { filePath: join(project, name), content: name }]
     script = [calls(write('um'), write('dois')), says('Só um deles.')]
     await prompt('Escreva')
@@ -469,7 +469,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(results()).toContain('RECUSOU')
   })
 
-  test('what it calls done without having done it is told as failed', async () => {
+  test('invalid and stopped calls are reported as failed, though opencode calls them completed', async () => {
     script = [
       calls(['bash', '{"comm'], ['inexistente', {}]),
       calls(['bash', { command: 'sleep 30', description: 'Espera' }]),
@@ -486,7 +486,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(events.map(({ type }) => type)).not.toContain('session.next.tool.success')
   })
 
-  test('a conversation that grows too long is shortened without a word of it', async () => {
+  test('a conversation that grows too long is shortened without telling the person', async () => {
     const tooLong = { error: { message: 'maximum context length is 10 tokens', code: 'context_length_exceeded' } }
     script = [says('Olá.'), asked => asked.refuse(400, tooLong), says('Continuo.')]
     await prompt('Oi')
@@ -500,14 +500,14 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(texts).toEqual(['Oi', 'Olá.', 'Continue', 'Continuo.'])
   })
 
-  test('an answer that breaks off says why in words', async () => {
+  test('an answer that breaks off shows the reason', async () => {
     script = [asked => asked.raw('data: {"error":{"message":"A resposta parou no meio."}}\n\n')]
     await prompt('Fale')
     expect(await next('session.error')).toMatchObject({ error: { message: 'A resposta parou no meio.' } })
     await next('session.idle')
   })
 
-  test('a turn that goes on by itself after an overload has not failed', async () => {
+  test('a turn that continues after an overload isn’t reported as failed', async () => {
     const overloaded = { error: { message: 'Server overloaded', code: 529 } }
     script = [
       asked => {
@@ -522,7 +522,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(events.filter(({ type }) => /error|failed/.test(type))).toEqual([])
   })
 
-  test('whoever stops their first prompt while the tool servers start has an answer to the next one', async () => {
+  test('if the first prompt is stopped while the tool servers start, the next one is still answered', async () => {
     await prompt('Olá')
     await post(`/api/session/${session}/interrupt`)
     await next('session.idle')
@@ -531,7 +531,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(events.map(({ type }) => type)).toContain('session.next.text.ended')
   })
 
-  test('an API with too many requests is tried again until the person stops it', async () => {
+  test('a request beyond the rate limit of an API is repeated until the person stops it', async () => {
     const refuse = (asked: Asked) => asked.refuse(429, { error: { message: 'Too many requests' } })
     script = [refuse, refuse, refuse, refuse]
     await prompt('Olá')
@@ -540,7 +540,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(await next('session.idle')).toEqual({ sessionID: session, turno: 1 })
   })
 
-  test('when it ends, this device keeps no word of what was said and done', async () => {
+  test('after the engine has stopped, nothing of the conversation is left on the device', async () => {
     await post('/api/access', { mode: 'full' })
     const command = 'yes jabuticaba | head -3000'
     script = [calls(['bash', { command, description: 'Conta' }]), says('A jabuticaba é doce.')]
@@ -551,7 +551,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     expect(`${spawnSync('grep', ['-rl', 'jabuticaba', home]).stdout}`).toBe('')
   })
 
-  test('when it dies its sessions end, and the page hears of it', async () => {
+  test('if opencode crashes, its sessions end with an error, and the page is told', async () => {
     let code: number | null | undefined
     engine.onMorte(ended => {
       code = ended
@@ -559,7 +559,7 @@ describe.runIf(findOpencode())('the outside program', async () => {
     await post('/api/access', { mode: 'full' })
     script = [calls(['bash', { command: 'kill -9 $PPID', description: 'Fim' }])]
     await prompt('Acabe')
-    // Half an answer looks like a whole one.
+    // Without an error, half an answer would look like a whole one.
     expect(await next('session.error')).toMatchObject({ error: { message: ENGINE_ENDED } })
     await next('session.next.step.failed')
     await next('session.idle')

@@ -26,7 +26,7 @@ test.each<[string, string[], string | RegExp]>([
   else await expect(made).rejects.toThrow(result)
 })
 
-test('two files never get one name', async () => {
+test('a patch can’t move two files to the same path', async () => {
   const { project } = newProject({ 'a.txt': 'um', 'b.txt': 'dois' })
   const moves = ['a', 'b'].flatMap(name => [`*** Update File: ${name}.txt`, '*** Move to: c.txt'])
   await expect(writeAll(project, new Map(), newPatch(moves.join('\n')))).rejects.toThrow(
@@ -36,7 +36,7 @@ test('two files never get one name', async () => {
 })
 
 test.each(['*** Delete File: b.txt', '*** Update File: b.txt\n*** Move to: c.txt'])(
-  'a link neither goes nor moves with what it leads to: %j',
+  'a patch can’t delete or move a link: %j',
   async patch => {
     const { project } = newProject({ 'a.txt': 'um' })
     symlinkSync('a.txt', join(project, 'b.txt'))
@@ -49,7 +49,7 @@ test.each([
   ['all', TEXT, 'a.txt'],
   ['a part', 'b {', 'a.txt'],
   ['a part', 'b {', 'c.txt'],
-])('a file of which an agent read %s goes only as it was then: %j, %s', async (_, shown, name) => {
+])('a file of which the agent has read %s can’t be deleted after a change: %j, %s', async (_, shown, name) => {
   const { project } = newProject({ 'a.txt': TEXT })
   const known: Known = new Map()
   const patch = (text: string) => writeAll(project, known, newPatch(text))

@@ -5,24 +5,24 @@ import { BROKEN, failure } from '../failure'
 import { readWhole } from '../project'
 import type { Change, Plan } from '../writing'
 
-/** What a patch says of one file. */
+/** The part of a patch for one file. */
 interface Part {
   kind: 'Add' | 'Update' | 'Delete'
   filePath: string
   movesTo?: string
-  /** As they stand in the patch, each with its sign. */
+  /** The lines in the patch, with their signs. */
   lines: string[]
 }
 
-/** Below a piece that the file ends with. */
+/** Follows a piece with which the file ends. */
 const AT_END = '*** End of File'
 
-/** Takes a patch apart that is written as some models have learned it. */
+/** Parses a patch in the format that some models have learned. */
 export const partsOf = (patch: string) => {
   const parts: Part[] = []
   for (const line of [...patch.split(/\r?\n/), '***']) {
     const part = parts.at(-1)
-    // Blank lines before the next piece only keep them apart.
+    // Blank lines before the next piece only separate the pieces.
     if (/^(\*\*\*|@@)/.test(line)) while (part?.lines.at(-1) === '') part.lines.pop()
     if (line.startsWith('*** End Patch')) break
     const [, kind, name] = line.match(/^\*\*\* (Add|Update|Delete) File:(.*)$/s) ?? []
@@ -34,7 +34,7 @@ export const partsOf = (patch: string) => {
   return parts
 }
 
-/** The pieces of a part, each with the line below which it stands, if one is named. */
+/** Splits a part into its pieces. `below` is the line in the file after which a piece comes, if the patch names one. */
 const piecesOf = ({ lines }: Part) => {
   const pieces: { below: string; lines: string[]; isLast?: boolean }[] = [{ below: '', lines: [] }]
   for (const line of lines) {
@@ -45,13 +45,13 @@ const piecesOf = ({ lines }: Part) => {
   return pieces
 }
 
-/** Lines that are to stay may have lost their sign, above all blank ones. */
+/** A line without a sign is an unchanged one: models forget the blank, especially on empty lines. */
 const signOf = (line: string) => (/^[+-]/.test(line) ? line[0] : ' ')
 const textOf = (line: string) => line.replace(/^[ +-]/, '')
 
 const whole = (lines: string[]) => lines.map(line => `${line}\n`).join('')
 
-/** What a file becomes. Each piece has to stand in one place, or below the line that it names. */
+/** Applies a part to the text of its file. Throws if a piece is missing, or found more than once without a line above it. */
 const updated = (before: string, part: Part) => {
   const now = before.replace(/^\ufeff/, '').split('\n')
   const changed: Change['pieces'] = []
@@ -84,7 +84,7 @@ export const newPatch =
   async project => {
     const parts = partsOf(patch)
     if (!parts.length) throw failure(BROKEN, 'O patch não diz que arquivo muda, e nada foi feito.')
-    /** A patch may come back to a file. */
+    /** The new texts, since a patch may change a file more than once. */
     const made = new Map<string, string>()
     const changes: Change[] = []
     for (const part of parts) {

@@ -11,7 +11,7 @@ test.each([
   ['opencode.jsonc', `{${' '.repeat(200_000)}"plugins":["a"]}`],
   ['opencode.json', '{"permission":"allow"}', null],
   ['.opencode/agent/a.md', 'Ajude', null],
-])('%s with %.40s', async (path, text, found = path) => {
+])('finds the plugins of a project: %s with %.40s', async (path, text, found = path) => {
   const { project, put } = newProject()
   put(path, text)
   expect(await findPlugins(project)).toBe(found === null ? undefined : join(project, found))

@@ -4,22 +4,22 @@ import { dirname, join } from 'node:path'
 import { readStart } from '../../files'
 import { realPath } from '../../folders'
 
-/** Where the program looks for plugins, in a project and in the folders above it. */
+/** Where opencode looks for plugins, in a project and in the folders above it. */
 const FOLDERS = ['.opencode/plugin', '.opencode/plugins']
 const SETTINGS = ['opencode.json', 'opencode.jsonc', '.opencode/opencode.json', '.opencode/opencode.jsonc']
 
-/** Bytes. Nobody's settings are as long. */
+/** How many bytes of a settings file are read. No real one is as long. */
 const MOST = 100_000
 
-/** Also what is written in another way, or too long to be looked through, may name one. */
+/** Whether a settings file may name a plugin. That includes files with escaped characters, and those that are too long. */
 const mayName = async (file: string) => {
   const text = await readStart(file, MOST).catch(() => null)
   return !!text && (text.length === MOST || /plugin|\\u/i.test(`${text}`))
 }
 
 /**
- * What would make the program run code of a project's as soon as it works there, and unasked: some versions do so even though
- * they are told to leave the project's settings alone. What lies in the person's own home is theirs.
+ * Finds a file or folder that makes opencode run code of a project without asking. Some versions do so even if they have to
+ * ignore the settings of projects. The person's own home folder isn't checked.
  */
 export const findPlugins = async (folder: string) => {
   const home = realPath(homedir())

@@ -1,14 +1,14 @@
 import { findProgram } from '../../../service/browser'
 import { type Program, startProgram } from '../../process'
 
-/** The program's places in a folder of the search path; npm's own package stands behind a script on Windows. */
+/** Where opencode may be in a folder of the search path. On Windows, npm puts a script there, and the program deeper. */
 const NAMES =
   process.platform === 'win32' ? ['opencode.exe', 'node_modules/opencode-ai/bin/opencode.exe'] : ['opencode']
 
-/** The outside program's file, where the person has it; undefined elsewhere. */
+/** Finds the program `opencode`; undefined if it isn't installed. */
 export const findOpencode = () => findProgram(...NAMES)
 
-/** Milliseconds that it may take to begin: it unpacks itself after each update. */
+/** How long opencode may take to start, in ms: after each update it first unpacks itself. */
 const PATIENCE = 60_000
 
 interface Server {
@@ -16,7 +16,7 @@ interface Server {
   port: number
 }
 
-/** Starts its server for this machine alone, and waits until it says where it listens. */
+/** Starts the server of opencode, which only this machine can reach. Resolves once it has printed its port. */
 export const startServer = (cwd: string, env: Record<string, string>) =>
   new Promise<Server>((done, fail) => {
     const file = findOpencode()

@@ -6,7 +6,7 @@ import { REFUSED } from './judge'
 import type { Client } from './server'
 import { step } from './steps'
 
-/** What the program asks for by its own rules. */
+/** A permission that opencode requests by its own rules. */
 interface Permission {
   id: string
   permission: string
@@ -15,13 +15,13 @@ interface Permission {
 
 type Asked = EngineQuestion['questions'][number]
 
-/** A question of the agent, which may say nothing of how it can be answered. */
+/** A question of the agent. `multiple` and `custom` may be missing. */
 interface Question {
   id: string
   questions: (Omit<Asked, 'multiple' | 'custom'> & Partial<Asked>)[]
 }
 
-/** Our gate has let all of this through, except for an agent that goes in circles. */
+/** Our gate has already allowed these calls. The person is only asked if an agent repeats the same call endlessly. */
 const answerPermission = async (client: Client, moment: Moment, { id, permission, metadata }: Permission) => {
   const again = step(permission, permission, () => ({
     words: { text: 'O agente repete sem parar a mesma chamada. Continuar?' },
@@ -37,12 +37,12 @@ const answerQuestion = async (client: Client, moment: Moment, asked: Question) =
   const questions = asked.questions.map(one => ({ ...one, multiple: !!one.multiple, custom: one.custom !== false }))
   const data = { id: asked.id, ...turnOf(moment.session), questions }
   const answers = await waitForPerson(moment, { type: 'question.v2.asked', data })
-  // A refusal in the program's own way would end the turn.
+  // Rejecting the question in opencode would end the turn.
   const given = answers ?? questions.map(() => [LEFT_TO_IT])
   await client.ask('POST', `/question/${asked.id}/reply`, moment.session.dir, { answers: given })
 }
 
-/** How what the program asks by itself is answered, by the kinds of its events. */
+/** Handlers for the questions of opencode, by the types of its events. */
 export const QUESTIONS: Record<string, (client: Client, moment: Moment, asked: never) => Promise<unknown>> = {
   'permission.asked': answerPermission,
   'question.asked': answerQuestion,

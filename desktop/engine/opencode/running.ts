@@ -18,7 +18,7 @@ import { isPast, momentOf, type OutsideSession } from './session'
 import { CHANGING } from './steps'
 import { newTurns } from './turns'
 
-/** Starts the outside program, and keeps its sessions in step with what it says. */
+/** Starts opencode, and updates its sessions by its events. */
 export const runOpencode = async (
   config: Config,
   models: Models,
@@ -27,11 +27,11 @@ export const runOpencode = async (
 ) => {
   const settings = { acesso: config.acesso ?? ('workspace' as AccessMode) }
   const sessions = new Map<string, OutsideSession>()
-  /** Sessions of the helpers that an agent calls, with those that they work for. */
-  const helpers = new Map<string, string>()
-  const sessionOf = (id: string) => sessions.get(helpers.get(id) ?? id)
+  /** The sessions of subagents, each with the session for which it works. */
+  const subagents = new Map<string, string>()
+  const sessionOf = (id: string) => sessions.get(subagents.get(id) ?? id)
   const started = servers.resumo()
-  /** Those that the program was started with go on in it. Of one that has gone since, or was replaced, no tool is known. */
+  /** opencode keeps using the servers with which it was started. If one was removed or replaced, its tools aren't known. */
   const serversNow = () => {
     const now = servers.resumo()
     return started.map(
@@ -55,20 +55,20 @@ export const runOpencode = async (
   const judge = newJudge({ settings, client, gate, program, sessionOf, serversNow })
   const turns = newTurns(sessions, client)
 
-  /** Has the person asked for what the program asks by itself. */
+  /** Passes a question of opencode on to the person. */
   const answer = (session: OutsideSession, type: string, asked: object) => {
     const moment = momentOf(session, settings)
     const answered = QUESTIONS[type](client, moment, asked as never)
     answered.catch((error: Error) => moment.signal.aborted || complain(error.message))
   }
 
-  /** Who hears each event that is of a session itself, and not of a helper. */
+  /** Handlers for the events of a session itself, but not of its subagents. */
   const hearers: Record<string, (session: OutsideSession, said: never) => unknown> = { ...ANSWERS, ...turns.events }
 
   const hear = ({ type, properties: said = {} }: Heard) => {
     const { sessionID = '', info, part, tool } = said
     if (type === 'session.created' && info?.parentID) {
-      helpers.set(info.id, helpers.get(info.parentID) ?? info.parentID)
+      subagents.set(info.id, subagents.get(info.parentID) ?? info.parentID)
     }
     const session = sessionOf(sessionID)
     if (!session) return
@@ -109,12 +109,12 @@ export const runOpencode = async (
     stop,
     guards: gate.guards,
     settings,
-    /** Ends whatever changes something, for an agent that may only look by now. */
+    /** After a change to read-only access, ends everything that could change something. */
     narrow() {
       if (settings.acesso !== 'readonly') return
       for (const session of sessions.values()) {
         withdraw(session, action => !CHANGING.includes(action))
-        // The program ends no command without its whole turn.
+        // opencode can only end a command together with its turn.
         if (!session.commands.size) continue
         tell(session, 'session.error', { error: WITHDRAWN })
         turns.interrupt(session, WITHDRAWN).catch((error: Error) => complain(error.message))

@@ -5,10 +5,10 @@ import { pause } from '../../../common/pause'
 import { send } from '../models'
 import type { CallPart } from './calls'
 
-/** One event of the outside program, with what tells whose it is. Whoever hears one kind of them knows what else it says. */
+/** An event of opencode, with the fields that tell its session. The handler for a type knows the other fields. */
 export interface Heard {
   type: string
-  /** Some that are of no session have none. */
+  /** Absent for some events that belong to no session. */
   properties?: {
     sessionID?: string
     info?: { id: string; parentID?: string }
@@ -23,14 +23,14 @@ const wordsIn = (said: string) => {
   return error ? (error.data?.message ?? error.message) : said.slice(0, 300)
 }
 
-/** Times that the stream is opened anew, a second apart, before somebody hears of it: the program may just have ended. */
+/** How many attempts to reopen the stream of events fail before an error is shown: opencode may just be ending. */
 const TRIES = 6
 
-/** Calls its server, whose password nobody else has. */
+/** A client for the server of opencode, which wants a password that nobody else has. */
 export const newClient = (port: number, password: string) => {
   const auth = `opencode:${password}`
   const headers = { 'Content-Type': 'application/json' }
-  // Each call has a connection of its own: the next program often gets the same port, and one that is kept would be dead.
+  // Each call uses a new connection. After a restart, opencode often has the same port, where an old connection would fail.
   const call = (method: string, path: string, body?: string, signal?: AbortSignal) =>
     send(`http://127.0.0.1:${port}${path}`, { method, auth, headers, agent: false, signal }, body)
   return {
@@ -42,7 +42,7 @@ export const newClient = (port: number, password: string) => {
       }
       return JSON.parse(said || 'null')
     },
-    /** Keeps the stream of events open, and says when it was opened anew: what was said meanwhile nobody repeats. */
+    /** Keeps the stream of events open. `reopened` is called after an interruption, since the events in between are lost. */
     async listen(
       signal: AbortSignal,
       hear: (heard: Heard) => void,

@@ -12,30 +12,30 @@ export interface OpenPart {
   speech: Speech
 }
 
-/** What the engine knows of a session of the outside program. */
+/** What the engine knows of a session in opencode. */
 export interface OutsideSession extends Session {
-  /** `sent` until the program takes the prompt up: what it still says before that is of the turn before. */
+  /** `sent` until opencode begins with the prompt. Events before that belong to the previous turn. */
   state: 'idle' | 'sent' | 'busy'
-  /** Aborted when the latest turn has ended: nobody is asked any more then. */
+  /** Aborted when the latest turn ends, which withdraws its questions to the person. */
   turn: AbortController
-  /** Why the turn will have failed once it ends. */
+  /** The error with which the running turn will end. */
   failure: EngineError | null
-  /** The same, as long as the program hasn't made room in a conversation that was too long. */
+  /** The error of a conversation that is too long, until opencode has shortened it. */
   overflow: EngineError | null
-  /** All that was ever asked, and those questions and answers that are of the turn which runs: others are told of late. */
+  /** Message ids: of all prompts so far, and of the prompts and answers in the running turn. Events of others come late. */
   asked: Set<string>
   questions: Set<string>
   answers: Set<string>
-  /** Why the latest of these answers ended, in the API's own word, and in which of them something was said. */
+  /** The latest answer, with the API's reason for its end, and the ids of all answers that have a text. */
   end: { answer: string; reason?: string } | null
   spoke: Set<string>
   /** Parts of an answer that are being written, by their ids. */
   parts: Map<string, OpenPart>
-  /** Calls that are at work, also those of helpers, with the ids that their steps are told by. */
+  /** The running calls, also of subagents, with the ids of their steps. */
   calls: Map<string, string[]>
-  /** Commands that run, also those of helpers. */
+  /** The running commands, also of subagents. */
   commands: Set<string>
-  /** Why some of them may not run. */
+  /** The refused calls, with the reasons. */
   refused: Map<string, EngineError>
 }
 
@@ -45,7 +45,7 @@ export const momentOf = (session: OutsideSession, settings: Moment['settings']):
   signal: session.turn.signal,
 })
 
-/** Whether a call or a question comes late, from a turn that is over. Nobody knows which messages are a helper's. */
+/** Whether a call or a question belongs to an earlier turn. For those of subagents, that can't be told from their messages. */
 export const isPast = (session: OutsideSession, sessionID: string, messageID?: string) =>
   session.state === 'idle' || (session.id === sessionID && !!messageID && !session.answers.has(messageID))
 

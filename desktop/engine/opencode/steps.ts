@@ -13,24 +13,24 @@ import { type Change, changesOf, type Known, newPiece, newWhole, type Plan } fro
 import { newPatch, partsOf } from './patch'
 import type { OutsideSession } from './session'
 
-/** A call of one of the outside program's tools, before it runs. */
+/** A call of a tool in opencode, before it runs. */
 export interface Call {
   tool: string
   args: Record<string, unknown>
 }
 
-/** The tool that a model meant: of a call that the program can't make anything of, it makes one of a tool that only says so. */
+/** The tool that the model called. opencode replaces invalid calls by calls of the tool "invalid", which only reports that. */
 export const meantBy = ({ tool, args }: Call) => (tool === 'invalid' ? `${args.tool}` : tool)
 
-/** Its tools that look at files or at nothing, and a helper's work is a call of its own each time. */
+/** opencode's tools that only read files, and those that do nothing themselves: the calls of a subagent are checked, too. */
 const LOOKING = ['read', 'glob', 'grep', 'list', 'lsp']
 const HARMLESS = ['todowrite', 'todoread', 'question', 'skill', 'task', 'invalid']
-/** Those that change files or run something. */
+/** The tools that change files or run something. */
 export const CHANGING = ['edit', 'write', 'apply_patch', 'bash']
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** What the program reads along with a file, from each folder between it and the project's own. */
+/** The guides that opencode reads along with a file, in the folders between the file and the project's own folder. */
 const guidesTo = (place: string, project: string) => {
   const guides: string[] = []
   for (let folder = dirname(place); folder !== project && isWithin(project, folder); folder = dirname(folder)) {
@@ -39,19 +39,19 @@ const guidesTo = (place: string, project: string) => {
   return guides
 }
 
-/** The files and folders that a call works on. A command names its own. */
+/** The files and folders that a call uses. Those of a command are checked by `leavesFolder`. */
 const placesOf = ({ tool, args }: Call, project: string) => {
   if (tool === 'apply_patch')
     return partsOf(text(args.patchText)).flatMap(({ filePath, movesTo = filePath }) =>
       [filePath, movesTo].map(file => resolve(project, file)),
     )
   if (![...LOOKING, ...CHANGING].includes(tool) || tool === 'bash') return []
-  // Each tool goes by one of these, and a model may give both.
+  // Each tool uses only one of these arguments, but a model may set both.
   const given = [args.filePath, args.path].map(text).filter(Boolean)
   return (given.length ? given : ['.']).map(path => resolve(project, path))
 }
 
-/** Where a call would leave the project's folder, by whatever way. `lent` are files elsewhere that it may read. */
+/** The path with which a call would leave the project's folder, if there is one. `lent` are files outside that it may read. */
 export const wayOut = (call: Call, project: string, lent: Set<string>) => {
   const root = realPath(project)
   for (const place of placesOf(call, project)) {
@@ -61,7 +61,7 @@ export const wayOut = (call: Call, project: string, lent: Set<string>) => {
   }
 }
 
-/** What a call works on that is neither a file nor a folder. A pipe would be waited for, and the program's next calls with it. */
+/** The path in a call that is neither a file nor a folder, if there is one. A pipe would block opencode. */
 export const noFileOf = (call: Call, project: string) => {
   const places = placesOf(call, project)
   const guides = call.tool === 'read' ? places.flatMap(place => guidesTo(place, project)) : []
@@ -71,13 +71,13 @@ export const noFileOf = (call: Call, project: string) => {
   })
 }
 
-/** A tool server of the program's, with the tools that it has now. */
+/** A tool server that opencode uses, with its current tools. */
 export type Server = ReturnType<ToolServers['resumo']>[number]
 
-/** As the program writes the names of servers and of their tools. */
+/** The form in which opencode writes the names of servers and tools. */
 const written = (name: string) => name.replace(/[^\w-]/g, '_')
 
-/** How the person is asked for something that the program does by itself. */
+/** Creates a question to the person about one of opencode's own tools. */
 export const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?: boolean): Step => ({
   action: tool,
   pattern,
@@ -86,12 +86,12 @@ export const step = (tool: string, pattern: string, ask: Step['ask'], isBeyond?:
   isBeyond,
 })
 
-/** How a call is asked for that may be a server's, whose tools come before the program's own of that name. */
+/** The question about a call of a server's tool; null if it is none. opencode prefers these tools to its own of the same name. */
 const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
   if (!servers.some(({ nome }) => tool.startsWith(`${written(nome)}_`))) return null
   const all = servers.flatMap(server => server.tools.map(one => ({ server, one })))
   const found = all.filter(({ server, one }) => tool === `${written(server.nome)}_${written(one.nome)}`)
-  // Nobody knows which one it is of two that are written alike, or what it is by now: "always" would hold for anything.
+  // The call may mean two tools with similar names, or one that is gone, so an "always" could allow anything.
   if (found.length !== 1) return step(tool, tool, () => ({ ...toolCard(tool, args), always: undefined }), true)
   const [{ server, one }] = found
   return {
@@ -103,15 +103,15 @@ const stepOfServer = ({ tool, args }: Call, servers: Server[]): Step | null => {
 }
 
 /**
- * The same command, which ends with all that it has begun, as in our own engine: the program would let that go on for ever. One
- * whose time is over has left nothing behind, so that it ends by itself first.
+ * Makes a command end its background processes when it ends, as our own engine does. opencode would let them run for ever. The
+ * first trap lets the foreground process end before the check, so that after a timeout nothing is reported as left behind.
  */
 export const leavingNothing = (command: string, mark: string) =>
   process.platform === 'win32'
     ? command
     : `export ${MARK}=${mark}; trap 'exit 143' TERM; trap 'trap "" TERM; [ -z "$(jobs -pr 2>/dev/null)" ] || echo "${LEFT_BEHIND}"; kill -- -$$ 2>/dev/null' EXIT\n${command}`
 
-/** How the person is asked for a call that writes no file; null for one that needs no asking. */
+/** The question about a call that writes no file; null if none is needed. */
 const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Server[]): Step | null => {
   const { tool, args } = call
   const file = text(args.filePath)
@@ -122,7 +122,7 @@ const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Serv
       const command = text(args.command)
       const from = resolve(project, text(args.workdir))
       const real = realPath(from) ?? from
-      // The same command does something else in another folder.
+      // In another folder, the same command may do something else.
       const whole = real === realPath(project) ? command : `cd ${JSON.stringify(real)} && ${command}`
       return step(tool, tool, () => runCard(whole), leavesFolder(command, project, own, from))
     }
@@ -147,7 +147,7 @@ const stepOf = (call: Call, { dir: project, own }: OutsideSession, servers: Serv
   return [...LOOKING, ...HARMLESS].includes(tool) ? null : step(tool, tool, () => toolCard(tool, args))
 }
 
-/** Texts that a call can't do without. */
+/** Returns the required texts among the arguments of a call. Throws if one is missing. */
 const needed = ({ args }: Call, ...names: string[]) =>
   names.map(name => {
     const given = args[name]
@@ -155,7 +155,7 @@ const needed = ({ args }: Call, ...names: string[]) =>
     throw failure(BROKEN, `falta o argumento ${name}, e nada foi feito.`)
   })
 
-/** What a call would write; nothing for one that writes no file. */
+/** The changes of files that a call would make; undefined if it writes no file. */
 export const planOf = (call: Call, project: string, servers: Server[]) => {
   if (stepOfServer(call, servers)) return
   switch (call.tool) {
@@ -174,7 +174,7 @@ export const planOf = (call: Call, project: string, servers: Server[]) => {
   }
 }
 
-/** How the person is asked for what a call writes. What deletes files is a question of its own. */
+/** The questions about a call that writes files. Deleting files is a question of its own. */
 const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan) => {
   const { tool, args } = call
   const isBeyond = placesOf(call, project).some(place => isOfGit(project, place))
@@ -191,14 +191,14 @@ const stepsToWrite = (call: Call, project: string, known: Known, plan: Plan) => 
     )
   if (tool !== 'apply_patch') return [tool === 'write' ? about(tool, writeCard) : about(tool, editCard)]
   const deletes = partsOf(text(args.patchText)).map(({ kind }) => kind === 'Delete')
-  // Deleted files are asked about last, and so are shown as they are right before.
+  // The question about deleted files comes last, so that it shows them as they are right before.
   return [
     ...(deletes.includes(false) ? [about('edit', editCard)] : []),
     ...(deletes.includes(true) ? [about('delete', deleteCard)] : []),
   ]
 }
 
-/** How the person is asked for a call, for one thing after the other. */
+/** All questions to the person about a call, in their order. */
 export const stepsOf = (call: Call, session: OutsideSession, servers: Server[], known: Known) => {
   const plan = planOf(call, session.dir, servers)
   return plan ? stepsToWrite(call, session.dir, known, plan) : [stepOf(call, session, servers) ?? []].flat()

@@ -6,12 +6,12 @@ import { endTurn } from './events'
 import type { Client } from './server'
 import type { OutsideSession } from './session'
 
-/** Keeps the turns of sessions in step with the program, which alone knows when one has begun and is over. */
+/** Tracks the turns of sessions by the events of opencode, which alone knows when one begins and ends. */
 export const newTurns = (sessions: Map<string, OutsideSession>, client: Client) => {
   const isBusy = async ({ id, dir }: OutsideSession) =>
     id in (await client.ask<Record<string, unknown>>('GET', '/session/status', dir))
 
-  /** An end can be told twice, the second time when the next turn has begun. */
+  /** opencode may report an end twice, the second time during the next turn. */
   const endIfOver = async (session: OutsideSession) => {
     const { turno, state } = session
     if (state !== 'busy' || (await isBusy(session).catch(() => false))) return
@@ -21,7 +21,7 @@ export const newTurns = (sessions: Map<string, OutsideSession>, client: Client) 
   const running = () => [...sessions.values()].filter(({ state }) => state !== 'idle')
 
   return {
-    /** What the program says of a turn, by the kinds of its events. */
+    /** Handlers for the events about turns, by type. */
     events: {
       'session.status'(session: OutsideSession, { status }: { status: { type: string; message?: string } }) {
         if (status.type === 'busy') session.state = 'busy'
@@ -30,7 +30,7 @@ export const newTurns = (sessions: Map<string, OutsideSession>, client: Client) 
       'session.idle': endIfOver,
     },
     running,
-    /** Ends those whose end nobody told. */
+    /** Ends all turns that are over, but whose end wasn't reported. */
     checkAll() {
       for (const session of running()) {
         session.state = 'busy'
@@ -49,7 +49,7 @@ export const newTurns = (sessions: Map<string, OutsideSession>, client: Client) 
         session.failure = why
         await client.ask('POST', `/session/${id}/abort`, dir)
         await pause(100)
-        // It may have been stopped before it had begun. Otherwise the next one may have been sent by now.
+        // opencode reports no end for a turn that was stopped before it began. The next turn may have been sent meanwhile.
         if (session.state === 'sent' && !(await isBusy(session)) && session.turno === turno) endTurn(session)
       }
     },

@@ -7,18 +7,18 @@ const PRIVATE = 'Este endereço fica nesta máquina ou na rede privada, e só p�
 const UNREACHED = 'A página não pôde ser aberta. Confira o endereço e tente de novo.'
 const forbidden = () => failure({ text: 'Fica nesta máquina ou na rede privada.' }, PRIVATE)
 
-/** Opens pages for an agent: none of this machine's or of the private network's, whatever their names or a page before them say. */
+/** Opens web pages for an agent, but none on this machine or its private network, whatever a host name or a redirect says. */
 export const openWeb = () => {
   const outside = openOutside(false)
   return {
-    /** Fails for an address that nobody needs to be asked about. */
+    /** Throws for an address that is never allowed, so that the person isn't asked about it. */
     check(address: string) {
       const { protocol = '', hostname = '' } = URL.canParse(address) ? new URL(address) : {}
       if (!/^https?:$/.test(protocol)) throw new Error(`Isto não é o endereço de uma página: ${address}`)
       const literal = hostname.replace(/^\[|\]$/g, '')
       if (isIP(literal) ? reachOf(literal) !== 'public' : /(^|\.)localhost\.?$/.test(literal)) throw forbidden()
     },
-    /** `allow` fails for a page of another site, to which this one leads, that may not be opened. */
+    /** `allow` is called before a redirect to another site, and rejects if that may not be opened. */
     async open(address: string, signal: AbortSignal, allow: (address: string) => Promise<void>) {
       const headers = { Accept: 'text/html,text/*;q=0.9,*/*;q=0.5', 'Accept-Encoding': 'identity' }
       try {
@@ -32,7 +32,7 @@ export const openWeb = () => {
         })
       } catch (error) {
         if (!(error instanceof Refusal)) throw error
-        // The refusal's own words are about model APIs, for whoever runs a service.
+        // The message of the refusal is about model APIs, and for people who run a service.
         throw error.status === 400 ? forbidden() : failure({ text: UNREACHED })
       }
     },

@@ -4,17 +4,17 @@ import { runCard } from '../../cards'
 import { LEFT_BEHIND, leavesFolder } from '../../leaving'
 import { LONGEST, nativeTool, text } from './tool'
 
-/** Characters that are kept of each of a command's outputs while it runs. */
+/** How many characters of a command's output, and of its errors, are kept while it runs. */
 const KEPT = 8 * 1024 * 1024
 
-/** An output without its middle, if it is too long: what it began with stands in front, and what became of it at its end. */
+/** Removes the middle of an output that is too long, since its beginning and its end say most. */
 const shortened = (output: string, most: number) => {
   if (output.length <= most) return output
   const end = output.slice(-most / 2).replace(/^\p{Surrogate}/u, '')
   return `${beginning(output, most / 2)}\n[saída truncada]\n${end}`
 }
 
-/** The system's shell with a command line. That of Windows takes it as it stands, and speaks UTF-8 only when told to. */
+/** The system's shell with a command line. In Windows, "chcp 65001" switches it to UTF-8. */
 const shellFor = (command: string): [string, string[]] =>
   process.platform === 'win32'
     ? ['cmd.exe', ['/d', '/s', '/c', `"chcp 65001>nul & ${command}"`]]

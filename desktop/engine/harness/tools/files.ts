@@ -31,7 +31,7 @@ export const readFile = nativeTool<{ filePath: string }>({
   },
 })
 
-/** A model writes a file anew from what it has before it of the old text: where that was cut, the rest would be lost. */
+/** Refuses to replace a file whose old text is no longer complete in the conversation: the model would lose the rest. */
 const writtenAnew =
   (filePath: string, content: string, cut: Set<string>): Plan =>
   async dir => {
@@ -72,7 +72,7 @@ export const editFile = nativeTool<Edit>({
     const place = placeIn(dir, given.filePath)
     const seen = known.get(place)
     await writeAll(dir, known, newPiece(given))
-    // Of a file that it had only in part, the model never has the whole text.
+    // If the agent knew only a part of the file, its conversation never has the whole text.
     if (seen && !seen.isPart) edits.push([seen.text, plain(given.newText), known.get(place)!.text])
     return `OK: trecho substituído em ${given.filePath}.`
   },

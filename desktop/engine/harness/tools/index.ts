@@ -10,15 +10,15 @@ import { searchWeb } from './web'
 
 const NATIVE: NativeTool[] = [readFile, writeFile, editFile, listDir, searchInFiles, askUser, searchWeb, runCommand]
 
-/** What a model may call now, by the settings and the servers of this moment. */
+/** The tools that a model may call with the current settings and servers. */
 export const toolsFor = ({ acesso, preset, plugins }: HarnessSettings, servers: ToolServers, isLocal: boolean) => {
   const native = NATIVE.filter(
     tool =>
       !plugins.desligados.has(tool.plugin) &&
-      // Whatever asks first writes or runs something.
+      // All tools that ask first can write or run something.
       !(acesso === 'readonly' && tool.asks) &&
       !(preset?.tools && !preset.tools.includes(tool.name)) &&
-      // A model server of one's own network searches nothing.
+      // A model server in the person's own network has no web search.
       !(isLocal && tool === searchWeb),
   )
   return new Map([...native, ...toolsOfServers(servers, native.length)].map((tool: Tool) => [tool.name, tool]))

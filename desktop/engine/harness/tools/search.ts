@@ -4,7 +4,7 @@ import { IGNORED } from '../../../files'
 import { pathIn, placeIn } from '../../project'
 import { nativeTool, text } from './tool'
 
-/** What a search gives up at: occurrences, bytes of one file, milliseconds. */
+/** The limits of a search: occurrences, bytes of one file, milliseconds. */
 const MOST = { hits: 200, size: 2 * 1024 * 1024, time: 30_000 }
 
 interface Found {
@@ -13,7 +13,7 @@ interface Found {
   isOver: boolean
 }
 
-/** Runs in a thread of its own, from its text alone: reading thousands of files one after the other would hold up the window. */
+/** Runs in a worker, since reading many files would block the program. Only its source text gets there, so it imports nothing. */
 const searchFiles = () => {
   const { closeSync, openSync, readdirSync, readSync, statSync } = process.getBuiltinModule('node:fs')
   const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
@@ -23,7 +23,7 @@ const searchFiles = () => {
   const found: Found = { hits: [], files: 0, isOver: false }
 
   const buffer = Buffer.alloc(most.size + 1)
-  // Plain letters are the same bytes in every encoding, and bytes are read much faster than letters.
+  // ASCII is the same in Latin-1 and UTF-8, and Latin-1 is decoded much faster.
   const isPlain = /^[\x20-\x7e]*$/.test(needle)
   const look = (place: string, path: string) => {
     found.files++
@@ -51,7 +51,7 @@ const searchFiles = () => {
         if (entry.isFile()) look(place, name)
         else if (entry.isDirectory() && !ignored.includes(entry.name)) walk(place, `${name}/`)
       } catch {
-        // Somebody else's, or gone meanwhile: the others can still be read.
+        // A file may be unreadable, or deleted meanwhile. The search goes on with the others.
       }
     }
   }

@@ -5,7 +5,7 @@ import { orStopped } from '../../../../common/pause'
 import { serverCard } from '../../cards'
 import type { Tool } from './tool'
 
-/** The tools of the servers that are online, beside so many `others`. They may do anything, so that each of them asks. */
+/** The tools of all online servers. Each asks first, since it may do anything. `others` is the number of the engine's own. */
 export const toolsOfServers = (servers: ToolServers, others: number) => {
   const online = servers.resumo().filter(({ status }) => status === 'online')
   return heardOf(online, others).flatMap(({ server: one, tools }) =>

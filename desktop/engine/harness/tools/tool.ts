@@ -15,37 +15,37 @@ export interface Engine {
   servers: ToolServers
 }
 
-/** The same for one turn, and what a tool gets for one call. */
+/** An engine with one of its turns. Each tool gets it with a call. */
 export interface Job extends Engine {
   session: HarnessSession
-  /** Aborted when the person stops the agent. Whatever a tool has begun then ends with it. */
+  /** Aborted when the person stops the agent. The tool then ends everything that it has started. */
   signal: AbortSignal
 }
 
 export type Arguments = Record<string, unknown>
 
-/** The text that the model reads, and of a command the code that it ended with. */
+/** The text for the model, and the exit code of a command. */
 type Result = string | { text: string; code: number }
 
-/** Something that a model can do. A failure becomes a text for the model too. */
+/** A tool that a model can call. If `run` rejects, the model reads the error. */
 export interface Tool<Given = Arguments> {
   name: string
   description: string
   parameters: object
-  /** How the person is asked before it runs; nothing for what only looks. */
+  /** Creates the question to the person before the tool runs. Absent if the tool only reads. */
   asks?(given: Given, job: Job): Asking | Promise<Asking>
-  /** Whether it goes further than what "always" was said to. */
+  /** Whether the person is asked even after they said "always". */
   isBeyond?(given: Given, job: Job): boolean
   source: 'native' | 'mcp'
-  /** What "always" holds for, as `EnginePermissionRequest` has it. */
+  /** What an "always" applies to: see `EnginePermissionRequest`. */
   pattern: string
   run(given: Given, job: Job): Promise<Result>
 }
 
-/** One of the engine's own. */
+/** A tool of the engine itself. */
 export interface NativeTool extends Tool {
   plugin: Plugin
-  /** What it can't do without, and what it takes besides. That is checked before it runs: texts are texts. */
+  /** The tool's required and optional arguments. Before it runs, those that have to be texts are checked. */
   needs?: Fields
   takes?: Fields
 }
@@ -59,7 +59,7 @@ export const nativeTool = <Given extends object>(
   return { ...tool, source: 'native', pattern: `harness_${name}`, parameters } as unknown as NativeTool
 }
 
-/** What is wrong with the arguments of a call; empty when they will do. Servers check those of their tools themselves. */
+/** What is wrong with the arguments of a call; empty if nothing is. Tool servers check their arguments themselves. */
 export const problemIn = ({ needs = {}, takes }: Partial<NativeTool>, given: Arguments) => {
   const missing = Object.keys(needs).find(name => given[name] == null)
   if (missing) return `falta o argumento ${missing}`
@@ -69,7 +69,7 @@ export const problemIn = ({ needs = {}, takes }: Partial<NativeTool>, given: Arg
   return wrong ? `o argumento ${wrong[0]} não é um texto` : ''
 }
 
-/** The most that a tool gives back, in characters. */
+/** The longest result of a tool, in characters. */
 export const LONGEST = 40_000
 
 export const text = (description: string) => ({ type: 'string' as const, description })

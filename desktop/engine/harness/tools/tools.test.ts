@@ -51,7 +51,7 @@ test.each<[string, object, string | RegExp]>([
   ['read_file', { filePath: '../segredo.txt' }, '! Caminho fora da pasta do projeto: ../segredo.txt'],
   ['read_file', { filePath: 'fora/segredo.txt' }, '! Caminho fora da pasta do projeto: fora/segredo.txt'],
   ['write_file', { filePath: 'fora/novo.txt', content: '' }, /^! Caminho fora/],
-  // The link's end doesn't exist: writing to it would make a file outside.
+  // The link is broken: writing to it would create a file outside.
   ['write_file', { filePath: 'solto', content: '' }, /^! Caminho fora/],
   ['write_file', { filePath: 'nova/pasta/c.txt', content: 'olá' }, 'OK: nova/pasta/c.txt escrito (3 caracteres).'],
   ['edit_file', { filePath: 'a.txt', oldText: 'dois', newText: '2' }, /^! Trecho aparece 2 vezes em a\.txt/],
@@ -83,7 +83,7 @@ test.each<[string, object, string | RegExp]>([
   expect(await run(name, given)).toEqual(typeof result === 'string' ? result : expect.stringMatching(result))
 })
 
-test('a part is replaced to the letter, with the line ends and the mark that the file has', async () => {
+test('an edit inserts its text unchanged, but with the line ends and the byte order mark of the file', async () => {
   await run('edit_file', { filePath: 'a.txt', oldText: 'três\ndois', newText: "$& $` $' $$" })
   expect(read('a.txt')).toBe("um\ndois\n$& $` $' $$\n")
   await run('edit_file', { filePath: 'windows.txt', oldText: 'olá\nmundo', newText: 'oi\nmundo\nnovo' })
@@ -95,17 +95,17 @@ test('a part is replaced to the letter, with the line ends and the mark that the
   expect(read('windows.txt')).toBe('\ufefftudo\r\nnovo\r\n')
 })
 
-test('an edit whose model forgot blanks changes the piece that it means, and keeps them', async () => {
+test('an edit finds its piece even if the model forgot blanks, and keeps the indentation of the file', async () => {
   const content = 'def f():\n    if a:  \n\n        b()\n    c()\n'
   await run('write_file', { filePath: 'f.py', content })
   await run('edit_file', { filePath: 'f.py', oldText: 'if a:\n\n    b()\n', newText: 'if a:\n    d()\n\n' })
   expect(read('f.py')).toBe('def f():\n    if a:\n        d()\n\n    c()\n')
-  // These are no longer before all of its lines.
+  // Here the forgotten indentation isn't the same in all lines.
   const result = await run('edit_file', { filePath: 'f.py', oldText: 'if a:\nd()', newText: 'x' })
   expect(result).toContain('Trecho não encontrado')
 })
 
-test('a command ends with its children when its time is over', async () => {
+test('a command ends with its children at its timeout', async () => {
   settings.plugins.config.shellTimeout = 1
   const result = await run('run_command', {
     command: 'echo começou; (until [ -e já ]; do sleep 0.1; done; touch tarde.txt) & sleep 60',
@@ -116,12 +116,12 @@ test('a command ends with its children when its time is over', async () => {
   expect(await run('read_file', { filePath: 'tarde.txt' })).toMatch(/^! ENOENT/)
 })
 
-test('servers with countless tools, or endless words about them, leave the model room for its own', () => {
+test('servers with too many tools or too long descriptions don’t push out the engine’s own tools', () => {
   const schema = { type: 'object', properties: { a: { type: 'string', description: 'x'.repeat(50_000) } } }
   const all = Array.from({ length: 500 }, (_, at) => ({ nome: `t${at}`, descricao: '', schema: { ...schema } }))
   const resumo = () => [{ nome: 'grande', id: 'g', status: 'online' as const, tools: all }]
   const offered = [...toolsFor(settings, { ...NO_SERVERS, resumo }, false).values()]
-  // More of either are refused, with the whole request.
+  // Model APIs refuse a request with more tools or longer descriptions.
   expect(offered).toHaveLength(128)
   expect(offered.map(({ name }) => name)).toContain('run_command')
   expect(JSON.stringify(offered).length).toBeLessThan(300_000)
