@@ -26,24 +26,24 @@ inside.bring = () => {
   return coming
 }
 
-/** Kept while somebody is signed in here, so that the next start needn't ask the database before it brings what they need. */
+/** Local storage key, set while somebody is signed in: the next start then loads the program before it asks the database. */
 const EXPECTED = 'velmora-expected'
 const isExpected = !!kept(EXPECTED)
 if (isExpected) void inside.bring()
 
-/** How long the page waits for its words, in ms. */
+/** How long the start waits for the translations, in ms. */
 const PATIENCE = 3000
 
-/** On a weak network the page begins in Portuguese, and its words come behind it. */
+/** Loads the translations. On a slow network, the page starts in Portuguese and changes when they arrive. */
 const words = () => Promise.race([i18nLoadPref(), new Promise(done => setTimeout(done, PATIENCE))])
 
-/** Finds out who comes, in this order: nothing later may run before what it stands on. */
+/** Finds out who is here, and resumes their session or shows the sign-in. Each step needs the ones before it. */
 const meet = async () => {
   await words()
-  // The language was that of the older installation.
+  // The old installation had set the language.
   if (await resetForeignInstall()) await words()
   const last = await lastSession()
-  // This makes the database where there is none.
+  // Not before: this creates the database if there is none.
   void startAppearance()
   if (last) {
     keep(EXPECTED, '1')
@@ -54,7 +54,7 @@ const meet = async () => {
   if (!(await comeInvited())) showAuthScreen()
 }
 
-/** What shows first is what people came for. Where that takes longer, as for whoever comes back, the cover says what helps. */
+/** Draws the page. For a new visitor it waits a moment, so that the sign-in is the first thing they see. */
 const start = async () => {
   const met = meet()
   try {
@@ -63,7 +63,7 @@ const start = async () => {
     document.getElementById('late')?.remove()
     setScreen(page)
   }
-  // The sign-in shows without them, and they come while the person types.
+  // Loads the rest of the program while the person types: the sign-in doesn't need it.
   requestAnimationFrame(() => setTimeout(inside.bring))
 }
 

@@ -1,4 +1,4 @@
-/** Drawings of icons by their names: "first" those of the sign-in, "rest" all others that the page uses. */
+/** Drawings of icons by their names: `first` has those of the sign-in, `rest` all others that the page uses. */
 declare module 'virtual:icons/*' {
   const drawings: Record<string, string>
   export default drawings
@@ -10,7 +10,7 @@ declare module 'virtual:words/*' {
   export default words
 }
 
-/** How a new thread is called, in every language. */
+/** The title of a new thread, in every language. */
 declare module 'virtual:words/titles' {
   const titles: string[]
   export default titles

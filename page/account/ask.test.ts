@@ -11,7 +11,7 @@ vi.mock('./settings', () => ({ settings: {}, edition }))
 
 const echo = route('/echo', v.object({ status: v.number(), text: v.string() })).answers<{ fine: boolean }>()
 
-/** Answers with the status and the text that it is asked for; without a text it never does. */
+/** Responds with the status and text of the request, or never if the text is empty. */
 const server = createServer(async (request, response) => {
   const chunks: Buffer[] = []
   for await (const chunk of request) chunks.push(chunk)
@@ -29,7 +29,7 @@ afterAll(async () => {
   server.close()
 })
 
-test('a service that is not set up says so', async () => {
+test('without a service, a request fails with a message that says so', async () => {
   await expect(ask(echo, { status: 200, text: '{}' })).rejects.toThrow('The backend is not set up.')
   edition.backend = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 })
@@ -43,11 +43,11 @@ test.each([
   [429, '{"error":"words of somebody else"}', 'words of somebody else'],
   [502, '<html>Bad gateway</html>', 'Error 502'],
   [200, '<html>Sign in to this network</html>', 'Connection failed. Check your internet.'],
-])('%i with %s is told in the language of the person', async (status, text, told) => {
+])('a response of %i with %s is reported in the language of the person', async (status, text, told) => {
   await expect(ask(echo, { status, text })).rejects.toThrow(told)
 })
 
-test('an answer that takes too long is no connection, and one that was given up fails as such', async () => {
+test('a timeout is reported as a failed connection, and an aborted request as an AbortError', async () => {
   await expect(ask(echo, { status: 200, text: '' }, { timeout: 50 })).rejects.toThrow('Connection failed.')
   const left = new AbortController()
   const asked = ask(echo, { status: 200, text: '' }, { signal: left.signal })
@@ -55,7 +55,7 @@ test('an answer that takes too long is no connection, and one that was given up 
   await expect(asked).rejects.toMatchObject({ name: 'AbortError' })
 })
 
-test('what may not leave after all stays here', async () => {
+test('a request is not sent if its guard throws', async () => {
   const guard = () => {
     throw new Error('private')
   }

@@ -7,18 +7,18 @@ interface Options {
   signal?: AbortSignal
   /** Milliseconds for the whole answer. */
   timeout?: number
-  /** Throws when the request may not leave after all. It is asked last of all, when nothing more is waited for. */
+  /** Throws if the request must not be sent after all. Called right before sending, after the last asynchronous step. */
   guard?: () => void
 }
 
-/** A refusal's text in the person's language; undefined for a body that is none. */
+/** The reason in a refused request's response, translated; undefined if the body has none. */
 export const refusalText = (body: Partial<Refused> | null | undefined): string | undefined =>
   typeof body?.error === 'string' && body.error ? t(body.error, body.values) : undefined
 
-/** The service wasn't reached: the same may be asked once it can be. */
+/** The error for a service that can't be reached. `isOffline` means that a retry may succeed. */
 export const offline = () => Object.assign(failure('Falha de conexão. Verifique sua internet.'), { isOffline: true })
 
-/** Like `fetch`, for answers that are read as they come, and for callers that tell refusals apart by themselves. */
+/** Like `ask`, but resolves to the response itself: for streams, and for callers that handle refusals on their own. */
 export const fetchRoute = async <Body extends Form>(
   { path }: Route<Body>,
   body: Given<Body>,
@@ -39,15 +39,15 @@ export const fetchRoute = async <Body extends Form>(
   }
   const identity = await getAuthHeader()
   let answer = await send(identity)
-  // The service may have got a new key, or its clock was put right. Whoever's session has ended is signed out by this.
+  // The service may have a new key or a corrected clock: retry with a new token. If the session has ended, that signs out.
   if (answer.status === 401 && identity.Authorization) answer = await send(await getAuthHeader(true))
   reached()
   return answer
 }
 
 /**
- * Asks the service for the signed-in person. Fails with a text for them, whatever went wrong; only a request that `signal`
- * stopped fails with the signal's own reason.
+ * Sends a request for the signed-in person. Whatever goes wrong, it rejects with a message for people, except after an abort by
+ * `signal`: then with the signal's reason.
  */
 export const ask = async <Body extends Form, Answer>(
   route: Route<Body, Answer>,

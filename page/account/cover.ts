@@ -5,17 +5,17 @@ import { initFirebase } from './hosted'
 
 export type Step = 'authLogin' | 'authRegister' | 'authVerify'
 
-/** The sign-in that covers the page until somebody is there. */
+/** The sign-in screen, which covers the page until somebody is signed in. */
 const gate = {
   shown: true,
   /** Fading out. */
   leaving: false,
-  /** What the page is busy with; the panel rests meanwhile. */
+  /** What the page is busy with, shown in place of the panel; null if the panel shows. */
   booting: '' as string | null,
   step: 'authLogin' as Step,
   error: '',
   success: '',
-  /** What the step's button says while it works. */
+  /** The text on the step's button while its action runs, or else ''. */
   busy: '',
   /** Names of the password fields that show their text. */
   seen: [] as string[],
@@ -25,7 +25,7 @@ const gate = {
 declare module '../kernel/state' {
   interface State {
     gate: typeof gate
-    /** A device-only sign-up that waits for its code. A reload forgets it. */
+    /** A sign-up that waits for its code, for an account on this device only. It is lost on reload. */
     pendingVerification: { userId: number; email: string; code: string; expiresAt: number; sent: boolean } | null
   }
 }
@@ -37,7 +37,7 @@ export const set = (change: Partial<typeof state.gate>) => {
   redraw()
 }
 
-/** Covers the page while something must finish first. */
+/** Covers the page with a progress text while something has to finish first. */
 export const boot = (text = t('Carregando…')) => set({ shown: true, leaving: false, booting: text })
 
 export const hideGate = () => {
@@ -45,12 +45,12 @@ export const hideGate = () => {
   setTimeout(() => state.gate.leaving && set({ shown: false, leaving: false, booting: null, busy: '' }), 400)
 }
 
-/** An action that is under way goes on, and no other begins before it has ended. */
+/** Shows a step of the sign-in. An action that runs goes on, and no other can start until it has ended. */
 export const showAuthStep = (step: Step) => set({ step, error: '', success: '', seen: [], strength: '' })
 
 export const showAuthScreen = () => {
   set({ shown: true, leaving: false, booting: null })
   showAuthStep('authLogin')
-  // The client loads while the person types.
+  // The hosted client loads while the person types.
   requestAnimationFrame(() => setTimeout(initFirebase))
 }

@@ -15,7 +15,7 @@ const { newErrands } = await import('./errands')
 const ana = { userId: 'ana' } as User
 const bruno = { userId: 'bruno' } as User
 
-test('an errand that fails holds up no other, and waits for the next connection of whoever it is of', async () => {
+test('a failed errand holds up no other one, and is retried once its own account is signed in and online', async () => {
   const asked: string[] = []
   let online = false
   const send = newErrands('errand', async what => {
@@ -38,7 +38,7 @@ test('an errand that fails holds up no other, and waits for the next connection 
   expect(stored.size).toBe(0)
 })
 
-test('a device that has no room for a note sets out all the same', async () => {
+test('an errand is carried out even if the device has no room to store it', async () => {
   const asked: string[] = []
   const send = newErrands('another', async what => void asked.push(what))
   state.currentUser = ana

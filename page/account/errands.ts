@@ -4,8 +4,8 @@ import { onAccount } from './lifetime'
 import type { User } from './user'
 
 /**
- * What has to be done sooner or later, such as what the service has to forget. Each errand stays noted on this device, for the
- * account that it is of, until it is done.
+ * Returns a function that takes tasks which have to succeed sooner or later, such as deletions at the service. Each is stored on
+ * this device for its account, and retried until it succeeds.
  */
 export const newErrands = (name: string, carryOut: (errand: string) => Promise<unknown>) => {
   const keyOf = ({ userId }: User) => `${name}:${userId}`
@@ -15,10 +15,10 @@ export const newErrands = (name: string, carryOut: (errand: string) => Promise<u
     else forget(keyOf(user))
   }
 
-  // The next connection, or the next start, tries again.
+  // Failed errands are retried when the network is back, or at the next start.
   const warn = (error: Error) => console.warn(`[Velmora] ${name}:`, error.message)
 
-  /** Who has a round under way. */
+  /** Whose errands are being carried out. */
   let busy: User | null = null
 
   const run = async () => {
@@ -45,12 +45,12 @@ export const newErrands = (name: string, carryOut: (errand: string) => Promise<u
   onAccount({ name, order: 50, shown: run })
   addEventListener('online', run)
 
-  /** Notes an errand, of whoever is signed in unless it is another one's, and sets out. */
+  /** Stores an errand for an account, and starts on it if that is the one signed in. */
   return (errand: string, user = state.currentUser) => {
     if (!user) return
     note(user, [...new Set([...noted(user), errand])])
     if (noted(user).includes(errand)) void run()
-    // A full device takes no notes.
+    // The device is full and couldn't store the errand: try it once.
     else if (user === state.currentUser) void carryOut(errand).catch(warn)
   }
 }

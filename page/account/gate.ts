@@ -22,7 +22,7 @@ import { fbAuthErrorMsg, fbLogin, fbRegister, fbToAppUser } from './user'
 
 const isValidEmail = (text: string) => /^[^\s@]+@[^\s@.][^\s@]*\.[^\s@]+$/.test(text.trim())
 
-/** What is wrong with what somebody typed for an account of their own, if anything. */
+/** What is wrong with the e-mail address and passwords typed for a new account; '' if nothing is. */
 export const wrongIn = (email: string, password: string, again: string) => {
   if (!isValidEmail(email)) return t('E-mail inválido.')
   if (password.length < 8) return t('Senha deve ter mínimo 8 caracteres.')
@@ -36,7 +36,7 @@ const pwdStrength = (password: string): typeof state.gate.strength => {
   return capital && digit && other ? 'strong' : 'medium'
 }
 
-/** Runs a form's action with its button busy, and puts what it answers into the error box: why it went no further. */
+/** Runs a form's action while its button shows `busy`, and shows the error that it returned or threw, if any. */
 const attempt = async (busy: string, otherwise: string, action: () => Promise<string | undefined>) => {
   const { step } = state.gate
   if (state.gate.busy) return
@@ -94,7 +94,7 @@ const doRegister = (event: Event) => {
     set({ busy: t('Criando conta...') })
     if (fbAuthAvailable()) {
       const user = await fbRegister(email.toLowerCase(), password, { name, lang, country })
-      // The role must stand before anybody asks for it; a claim that fails now is tried again at each sign-in.
+      // The account needs its role before anything asks for it. If the claim fails, each sign-in tries again.
       pendingInvite.keep(user.userId, invite)
       await claimInvite(invite)
         .then(() => pendingInvite.forget(user.userId))
@@ -150,7 +150,7 @@ const doVerify = (event: Event) => {
     await localSession(user)
     state.pendingVerification = null
     set({ success: t('✓ Conta verificada! Entrando...') })
-    // The button rests until the page is left: a second click would find no code to compare with.
+    // Keep the button busy until the form has gone: a second click would find no code to compare with.
     await new Promise(done => setTimeout(done, 800))
     void loginSuccess()
   })
@@ -186,7 +186,7 @@ const otpKey = (event: KeyboardEvent) => {
   if (event.key === 'Backspace' && !box.value) inputs(box)[inputs(box).indexOf(box) - 1]?.focus()
 }
 
-/** What is typed or pasted takes the place of the digit that stands there. */
+/** Selects the digit in a box, so that typing replaces it. */
 const otpSelect = (event: Event) => (event.target as HTMLInputElement).select()
 
 const chooseLocale = async (event: Event) => {
@@ -270,7 +270,7 @@ const steps: Record<Step, () => unknown> = {
   },
 }
 
-/** Shows once the page has waited for long, whatever for. An app on a phone's home screen has no other way to reload. */
+/** A hint that the style shows after ten seconds, with a button: an app on a phone's home screen has no other way to reload. */
 const late = () => html`<div class="late">
   <p>Isto está demorando mais que o normal. Verifique sua internet e feche outras janelas do Velmora.</p>
   ${wordButton(t('Recarregar a página'), () => location.reload())}

@@ -5,7 +5,7 @@ import { forget, kept } from '../kernel/kept'
 import { t } from '../kernel/language'
 import { edition, settings } from './settings'
 
-/** The hosted identity and live database, through the vendor's own client, which loads after the first paint. */
+/** The vendor's client for accounts and the live database, which loads after the first paint. */
 export interface Hosted {
   app: FirebaseApp
   auth: Auth
@@ -22,8 +22,8 @@ let starting: Promise<Hosted | null> | null = null
 export const firebaseReady = () => !!(settings.hosted?.apiKey && settings.hosted.databaseURL)
 
 /**
- * The client cuts a long message into frames by length, and now and then through the middle of a character that takes
- * two units, such as an emoji, which the browser then sends as two broken ones. The first half waits for the second.
+ * The client splits long messages by length, sometimes between the two halves of a character such as an emoji, which the browser
+ * then sends as two broken ones. This holds the first half back until the second comes.
  */
 const keepCharactersWhole = () => {
   const halves = new WeakMap<WebSocket, string>()
@@ -38,23 +38,23 @@ const keepCharactersWhole = () => {
 }
 
 /**
- * The database's greeting names the host that the client comes back to. A hosted project sends it on to another machine by
- * that; the service only knows the name that a proxy calls it by, and the page the one that leads there.
+ * When the client connects, the database names the host to use from then on. That suits a hosted project, but our service only
+ * knows the name by which a proxy calls it. This flag makes the client stay at the page's own address.
  */
 const stayAt = (db: Database) => {
   const { repoInfo_: place } = (db as unknown as { _repoInternal: { repoInfo_: object } })._repoInternal
   Object.assign(place, { isUsingEmulator: true })
 }
 
-/** This device keeps it while somebody signs out: their page may be closed before the identity has let them go. */
+/** Local storage key that is set during a sign-out. If the page closes before the end, the next start finishes it. */
 export const LEAVING = 'vx_leaving'
 
-/** Timers of a page in the background come up to a minute late; later ones tell that the machine slept. */
+/** In ms. Timers of a background page can be up to a minute late; if they are later, the machine was asleep. */
 const ASLEEP = 90_000
 
 /**
- * Who wakes up still believes in connections that the other side gave up long ago. Until the client finds out by itself, which
- * may take a quarter of an hour, nothing comes and nothing goes.
+ * Calls `act` when the machine has been asleep. The server has given up the connection by then, but the client may take a quarter
+ * of an hour to notice, in which nothing is sent or received.
  */
 const onWaking = (act: () => void) => {
   let last = Date.now()
@@ -62,7 +62,7 @@ const onWaking = (act: () => void) => {
   setInterval(() => {
     slept ||= Date.now() - last > ASLEEP
     last = Date.now()
-    // Some browsers let a hidden page sleep again and again, and others in its rooms would see it come and go.
+    // Some browsers put hidden pages to sleep again and again: people in the same room would see this one come and go.
     if (!slept || document.hidden) return
     slept = false
     act()
@@ -96,8 +96,8 @@ const start = async (): Promise<Hosted> => {
   keepCharactersWhole()
   const db = live.getDatabase(app, config.databaseURL)
   if (config.embedded) stayAt(db)
-  // The longer the client was without a network, the longer it waits between two tries. One that began without any doesn't
-  // hear by itself that it is back.
+  // Reconnect at once when the network may be back. The client waits longer after each failed try, and one that started offline
+  // doesn't notice the network at all.
   for (const back of ['online', 'focus']) addEventListener(back, () => live.goOnline(db))
   onWaking(() => {
     live.goOffline(db)
@@ -108,8 +108,8 @@ const start = async (): Promise<Hosted> => {
 }
 
 /**
- * What a person is to know before they go on without the live database; empty where it can be reached. To be asked once the
- * service has answered: what still fails then is lost on the way, as many a proxy lets WebSockets through only when told to.
+ * Resolves to a warning if WebSockets to the live database are blocked, or else to ''. Call it once the service has answered:
+ * then a failure means that something in between, such as a proxy, doesn't let WebSockets through.
  */
 export const liveTrouble = () =>
   new Promise<string>(done => {
@@ -129,10 +129,10 @@ export const liveTrouble = () =>
     line.onclose = () => clearTimeout(patience)
   })
 
-/** The service answers, so nothing is gained by waiting: browsers don't notice every network that was away. */
+/** Call it when the service has answered, to reconnect the live database at once: browsers don't notice every new network. */
 export const reached = () => started?.live.goOnline(started.db)
 
-/** Starts the client once. Null when there is none here, or when it could not start; the next call tries again. */
+/** Starts the client once. Resolves to null if this deployment has none, or if it can't start: then the next call tries again. */
 export const initFirebase = (): Promise<Hosted | null> => {
   if (!firebaseReady()) return Promise.resolve(null)
   starting ??= start().then(
@@ -149,17 +149,17 @@ export const initFirebase = (): Promise<Hosted | null> => {
   return starting
 }
 
-/** The client when it runs already. */
+/** The client, or null until it has started. */
 export const hosted = () => started
 
-/** Whether accounts are the hosted ones. Where they are but can't be reached, signing in fails instead of going local. */
+/** Whether accounts are hosted. If their service can't be reached, signing in fails: there is no fallback to local accounts. */
 export const fbAuthAvailable = firebaseReady
 
 export const currentIdentity = (): Identity | null => started?.auth.currentUser ?? null
 
 /**
- * The header that every backend call carries; empty while nobody is signed in at the hosted identity. Right after the
- * page's start it waits until that is known. `isRefused`: the service doesn't take the one that the client has.
+ * The header that every request to the backend carries; empty if nobody is signed in. Right after the start it waits until that
+ * is known. `isRefused` means that the service refused the current token, and fetches a new one.
  */
 export const getAuthHeader = async (isRefused = false): Promise<Record<string, string>> => {
   try {
@@ -168,7 +168,7 @@ export const getAuthHeader = async (isRefused = false): Promise<Record<string, s
     const token = await client?.auth.currentUser?.getIdToken(isRefused)
     return token ? { Authorization: `Bearer ${token}` } : {}
   } catch {
-    // The backend then answers as it does for anybody, and that answer is shown.
+    // The request goes out without the header, and the backend's response says what is wrong.
     return {}
   }
 }

@@ -6,7 +6,7 @@ import { edition, settings } from './settings'
 
 const CODE = /^[A-Z0-9_-]+$/
 
-/** Whether a code opens an account now. It is asked before anything of the account exists, and fails where nobody can tell. */
+/** Whether an invitation code is valid, to be checked before the account is created. Rejects if the service can't be reached. */
 export const inviteIsValid = async (typed: string): Promise<boolean> => {
   const code = codeFrom(typed)
   if (!CODE.test(code)) return false
@@ -22,7 +22,7 @@ export const claimInvite = async (typed: string) => {
 
 const PENDING = 'vx_invite:'
 
-/** A code whose claim did not get through stays with its account, and is tried again at each sign-in. */
+/** Codes that the service hasn't accepted yet, stored for their account. Each sign-in tries again. */
 export const pendingInvite = {
   keep: (uid: string | number, code: string) => keep(PENDING + uid, codeFrom(code)),
   get: (uid: string | number) => kept(PENDING + uid),

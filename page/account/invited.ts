@@ -2,12 +2,12 @@ import { fbAuthAvailable, initFirebase } from './hosted'
 import { loginSuccess, setSession } from './session'
 import { fbLoadProfile, fbToAppUser } from './user'
 
-/** The room whose link opened this page, or an empty text. */
+/** The code of the room whose link opened this page, or ''. */
 export const invitedTo = new URLSearchParams(location.search).get('coop')?.trim().toUpperCase() ?? ''
 
 /**
- * Where nobody was signed in, a room's link leads to the entry for guests, and back here once the identity knows them.
- * Answers false when there is no such link.
+ * Handles a room's link where nobody was signed in: leads to the guests' entry, which comes back here after signing them in.
+ * Returns false if there is no such link.
  */
 export const comeInvited = async (): Promise<boolean> => {
   const client = invitedTo && fbAuthAvailable() ? await initFirebase() : null

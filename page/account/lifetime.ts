@@ -2,24 +2,24 @@ import { newTable, type Row } from '../kernel/table'
 import type { User } from './user'
 
 /**
- * A part of the page that lives as long as somebody is signed in. In order: 10 what the account may use, 20 its threads on
- * this device, 30 their cloud copy, 40 the replies, 50 whatever stands on these.
+ * A part of the page that starts with a sign-in and ends with the sign-out. The orders: 10 what the account may use, 20 its
+ * threads on this device, 30 their cloud copy, 40 the answers, 50 whatever builds on these.
  */
 interface Tenant extends Row {
   /**
-   * Shows what this device knows of whoever was signed in when the page closed, before anybody has asked whether they
-   * still are. Answers true when that is something to go on with.
+   * Loads what this device has stored for the last person, before it is known whether they are still signed in. Returns true if
+   * that is enough to show the page.
    */
   recall?(user: User): unknown
-  /** Runs behind the cover, after those before it have finished. */
+  /** Runs after the `begin` of the tenants before this one. After `recall`, the page may be in use already. */
   begin?(user: User): unknown
-  /** Runs once the page shows. */
+  /** Runs once the page is visible. */
   shown?(user: User): unknown
-  /** Asks the person, who is about to sign out, whether something that only stands on the page may be lost. */
+  /** Asks the person before a sign-out whether unsaved work may be lost. False cancels the sign-out. */
   mayEnd?(): boolean | Promise<boolean>
   /**
-   * Stops what runs, each part once the one after it has stopped, while the account's state still stands. Nothing late may land
-   * in the next one's.
+   * Stops everything at sign-out, in reverse order, before the account's state is cleared. Whatever went on running would write
+   * into the state of the next account.
    */
   end?(): unknown
 }

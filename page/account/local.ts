@@ -21,7 +21,7 @@ export interface LocalUser {
 const KEY = 'pendrel-users'
 
 export const getUsers = async (): Promise<LocalUser[]> => {
-  // One that fails is an error: a new account would take the place of all that stand there.
+  // Rejects if reading fails: with an empty list, the next new account would overwrite all others.
   const [stored] = await storage.read([KEY])
   return stored ? JSON.parse(stored) : []
 }

@@ -3,13 +3,13 @@ import { countryChoices, I18N_LANGS, setLanguage } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { state } from '../kernel/state'
 
-/** Applies what the two selects of a form show. */
+/** Applies the language and country that are selected in a form. */
 export const applyLocale = async (event: Event) => {
   const data = new FormData((event.target as HTMLSelectElement).form!)
   await setLanguage(String(data.get('lang')), String(data.get('country')))
 }
 
-/** What was chosen shows while its words are on their way. */
+/** Unlike with `option`, a redraw doesn't undo the person's choice while its translations are loading. */
 const offered = ({ code, name }: { code: string; name: string }, now: string) =>
   html`<option value=${code} .selected=${code === now}>${name}</option>`
 

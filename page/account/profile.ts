@@ -16,11 +16,11 @@ import { applyLocale, localeChoice } from './locale'
 import { setSession } from './session'
 import { fbLoadProfile, fbSaveProfile, fbToAppUser, photoStyle, shownName, type User } from './user'
 
-/** A picked photo in the form that profiles hold. */
+/** A photo as profiles store it: a small square, as a `data:` URL. */
 const squarePhoto = async (file: File) =>
   fileToBase64(await smallerPicture(file, { side: 256, quality: 0.85, isSquare: true }))
 
-/** Writes the profile where the account lives, and makes it the signed-in person's. */
+/** Saves changed fields to the account, and applies them to the page. */
 export const saveProfile = async (user: User, fields: Partial<User>) => {
   if (fbAuthAvailable()) {
     const { context: text, ...others } = fields
@@ -34,20 +34,20 @@ export const saveProfile = async (user: User, fields: Partial<User>) => {
       await saveUsers(users)
     }
   }
-  // Signed out meanwhile: the account has it, and this page is another's.
+  // If the person has signed out meanwhile, the page belongs to somebody else.
   if (state.currentUser === user) await setSession(Object.assign(user, fields))
 }
 
 /**
- * Takes up what another device changed since the page began, or it would be taken back with the next save. Answers what the
- * page shows all the same and the account lacks.
+ * Applies changes that another device made since the start, which the next save would undo. Returns the fields in which the page
+ * still differs from the stored profile.
  */
 const refreshProfile = async (user: User): Promise<Partial<User>> => {
   const identity = currentIdentity()
   const profile = identity && (await fbLoadProfile(identity.uid))
   if (!profile || state.currentUser !== user) return {}
   const { context, lang, country } = user
-  // What the first questions told stands in the page alone, and its language stays for as long as it is open.
+  // The context from the onboarding exists only on the page, and the page keeps its language as long as it is open.
   const shown = { context: profile.context ?? context, lang, country }
   await setSession({ ...fbToAppUser(identity, profile), ...shown })
   return changed<Partial<User>>(profile, shown)
@@ -61,10 +61,10 @@ export const openProfileModal = () => {
   void refreshProfile(user).then(found => {
     unsaved = found
   })
-  /** Undefined as long as it stays as it is. */
+  /** The new photo, null if it was removed, undefined if nothing has changed. */
   let picked: User['avatar'] | undefined
   const photo = () => (picked === undefined ? user.avatar : picked)
-  /** What the person had before them when they began to write about themselves. */
+  /** The "about you" text when the person began to edit it. */
   let from: string | undefined
 
   const pick = async (event: Event) => {
@@ -85,7 +85,7 @@ export const openProfileModal = () => {
     if (from !== undefined) now.context = writtenOver(user.context, context, from)
     if (name) {
       now.name = name
-      // Whoever chose no other name to be called by goes by the new one.
+      // A nickname that was only the old name changes with it.
       if (user.nickname === user.name) now.nickname = name
     }
     await setLanguage(lang, country)
@@ -97,7 +97,7 @@ export const openProfileModal = () => {
       await tell((error as Error).message)
     }
   }
-  /** Takes back a language that was only looked at. */
+  /** Undoes a change of language that wasn't saved. */
   const restoreLanguage = () => {
     if (user.lang || user.country) void setLanguage(user.lang, user.country)
     else void i18nLoadPref()

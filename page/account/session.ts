@@ -19,7 +19,7 @@ import { fbLoadProfile, fbLogout, fbToAppUser, type User } from './user'
 
 declare module '../kernel/state' {
   interface State {
-    /** What the account may run: "superadmin", "orgadmin", "member", "domestic", or empty. */
+    /** The account's role: "superadmin", "orgadmin", "member", "domestic", or empty. */
     adminRole: string
     /** The organisation that an "orgadmin" runs; empty for all others. */
     adminOrg: string
@@ -31,36 +31,36 @@ const KEY = 'pendrel-session'
 const MONTH = 30 * 24 * 60 * 60 * 1000
 
 /**
- * All windows have the same person. One that shows another than who signed in just now, or whose person signed out,
- * starts again: it would go on showing what the next one must not see.
+ * All windows have the same person signed in. When that changes in one of them, the others reload, or they would go on showing
+ * what the next person must not see.
  */
 const windows = new BroadcastChannel('velmora-session')
 windows.onmessage = ({ data: user }: MessageEvent<User | null>) => {
   if (!state.currentUser) return
   if (state.currentUser.userId !== user?.userId) return location.reload()
-  // What the first questions told stands only in the windows that were open then.
+  // A `context` from the onboarding exists only in the windows that were open then.
   takeOver({ ...user, context: user.context || state.currentUser.context })
 }
 
-/** The page speaks the person's language, also when it begins the next time. */
-const speak = async ({ lang, country }: User) => {
+/** Applies the person's language, and stores it for the next start. */
+const applyLanguage = async ({ lang, country }: User) => {
   if (!lang && !country) return
   await setLanguage(lang, country)
   i18nSavePref()
 }
 
-/** Another window or device may have changed the account. */
+/** Applies changes to the signed-in account, which may come from another window or device. */
 const takeOver = (news: User) => {
   const user = state.currentUser!
-  const speaksNow = [news.lang, news.country].join() !== [user.lang, user.country].join()
+  const hasOtherLanguage = [news.lang, news.country].join() !== [user.lang, user.country].join()
   Object.assign(user, news)
-  if (speaksNow) void speak(user)
+  if (hasOtherLanguage) void applyLanguage(user)
   redraw()
 }
 
 /**
- * An account that is younger than the backup from which the service was restored is made anew there, as another one. What this
- * device keeps for the address goes over to it.
+ * After the service was restored from a backup, people whose accounts were newer have to sign up again, and get another id. This
+ * moves what the device stores for their e-mail address to that id.
  */
 const bringAlong = async ({ email, userId, guest }: User) => {
   if (!fbAuthAvailable() || !email || guest) return
@@ -70,24 +70,24 @@ const bringAlong = async ({ email, userId, guest }: User) => {
   const left = async () =>
     former ? (await storage.list('pendrel-')).keys.filter(one => one.includes(`:${former}`)) : []
   const move = ([value, own]: (string | undefined)[]) => (own === undefined ? [null, value] : [])
-  // What a full device refuses to move has its turn at the next sign-in.
+  // What a full device can't move is moved at the next sign-in.
   for (const from of await left())
     await storage.change([from, from.replace(former!, `${userId}`)], move).catch(() => {})
   if (!(await left()).length) keep(key, `${userId}`)
 }
 
-/** Makes somebody the signed-in person. The same account keeps its record, so that nobody holds an old one. */
+/** Sets the signed-in person. The same account keeps its object in `state`, since other code refers to that. */
 export const setSession = async (user: User) => {
   const record = { ...user, expiresAt: Date.now() + MONTH }
   await bringAlong(record)
   if (state.currentUser?.userId === record.userId) takeOver(record)
   else state.currentUser = record
-  // Without storage the sign-in lasts as long as the page.
+  // Without storage, the sign-in lasts until the page closes.
   await storage.set(KEY, JSON.stringify(state.currentUser)).catch(() => {})
   windows.postMessage(record)
 }
 
-/** The person who was signed in on this device last time, as far as it knows. */
+/** The person who was last signed in on this device, or null. */
 export const lastSession = async (): Promise<User | null> => {
   if (await isUntouched()) return null
   while (await isLockedUp()) {
@@ -98,23 +98,23 @@ export const lastSession = async (): Promise<User | null> => {
   }
   try {
     const stored: User | null = JSON.parse((await storage.get(KEY))?.value ?? 'null')
-    // The hosted identity keeps its own time.
+    // Hosted sessions have their own expiry.
     if (fbAuthAvailable() || !stored?.expiresAt || stored.expiresAt > Date.now()) return stored
     await storage.delete(KEY)
   } catch {
-    // An unreadable session is none.
+    // An unreadable session counts as none.
   }
   return null
 }
 
-/** A moment in which the network may have come back. */
+/** Resolves when the network may be back: when the browser says so, or after ten seconds. */
 export const nextChance = () =>
   new Promise<void>(done => {
     addEventListener('online', () => done(), { once: true })
     setTimeout(done, 10_000)
   })
 
-/** Whom the identity vouches for, as soon as it can be asked; null when that is nobody any more. */
+/** The person who is signed in at the hosted identity, once that can be reached; null if nobody is any more. */
 const identified = async (last: User): Promise<User | null> => {
   if (!fbAuthAvailable()) return last
   let client = await initFirebase()
@@ -131,7 +131,7 @@ const identified = async (last: User): Promise<User | null> => {
   return fbToAppUser(identity, profile)
 }
 
-/** Asks the service what this account may do. Without an accepted invitation that is next to nothing, so say it. */
+/** Gets the account's role from the service. Without an accepted invitation there is none, and the person is asked for a code. */
 const initAdminState = async (user: User) => {
   if (!fbAuthAvailable() || !edition.backend) return
   try {
@@ -162,7 +162,7 @@ const initAdminState = async (user: User) => {
   }
 }
 
-/** Of a code that was refused, the person first reads why. */
+/** Asks for an invitation code. `refusal` is the reason why the last one was refused, if there was one. */
 const askForInvite = async (user: User, refusal: string) => {
   const text = t(
     'Sua conta ainda não tem um convite aceito, então a IA na nuvem está desligada para ela.\n\nVocê tem um código de convite?',
@@ -181,10 +181,10 @@ const askForInvite = async (user: User, refusal: string) => {
   }
 }
 
-/** Brings everything behind the sign-in, once; false when it didn't come. */
+/** Loads everything behind the sign-in, once. Resolves to false if that fails. main.ts sets the real function. */
 export const inside = { bring: async () => true }
 
-/** A file that didn't arrive never comes while the page lives, so the page starts again. */
+/** Waits for the program to load. If a file of it fails, only a new start of the page requests it again. */
 const insideIsHere = async () => {
   if (await inside.bring()) return true
   boot(t('Falha de conexão. Verifique sua internet.'))
@@ -193,19 +193,16 @@ const insideIsHere = async () => {
   return false
 }
 
-/**
- * Brings back whoever was signed in when the page closed: what the device knows of them shows at once, and everything
- * else comes to life behind it.
- */
+/** Resumes the last session: what this device has stored shows at once, while the sign-in is checked and all else starts. */
 export const comeBack = async (last: User) => {
   if (!(await insideIsHere())) return
   state.currentUser = last
-  void speak(last)
+  void applyLanguage(last)
   let shown = false
   for (const tenant of tenants.rows) if ((await tenant.recall?.(last)) === true) shown = true
   if (shown) set({ shown: false, booting: null })
   const user = await identified(last)
-  // They may have signed out meanwhile.
+  // The person may have signed out meanwhile.
   if (state.currentUser !== last) return
   if (user?.userId !== last.userId) {
     boot()
@@ -221,27 +218,27 @@ export const comeBack = async (last: User) => {
 let isWatched = false
 let leaving = false
 
-// Whoever closes the window that still sends what they said last has signed out in the others too.
+// Before a sign-out ends, it sends what is unsaved. If the window closes meanwhile, the others still have to learn of it.
 addEventListener('pagehide', () => leaving && windows.postMessage(null))
 
 /**
- * Whoever is locked out has no session any more, which the client would only notice within the hour. It hangs up first, so
- * that what this device left to be written at its end is written.
+ * A locked account has no session any more, but the client would only notice within the hour: asking for a new token signs it
+ * out. Going offline first makes the database carry out what this device registered with `onDisconnect`.
  */
 const watchLock = ({ auth, db, live }: Hosted, uid: string) => {
-  const look = async () => {
+  const renewToken = async () => {
     live.goOffline(db)
-    await auth.currentUser?.getIdToken(true).catch(() => {}) // That signs out.
+    await auth.currentUser?.getIdToken(true).catch(() => {}) // Signs out.
     live.goOnline(db)
   }
   live.onValue(
     live.ref(db, `roles/${uid}`),
-    role => void (role.val() === 'locked' && look()),
-    () => {}, // Signed out: the next sign-in looks anew.
+    role => void (role.val() === 'locked' && renewToken()),
+    () => {}, // The listener fails after a sign-out. The next sign-in adds a new one.
   )
 }
 
-/** Somebody's session may be ended elsewhere: by a new password on another device, or by whoever runs the platform. */
+/** Signs out when the session was ended elsewhere: by a new password on another device, or by whoever runs the platform. */
 const watchIdentity = async () => {
   const client = await initFirebase()
   if (!client || isWatched) return
@@ -249,21 +246,21 @@ const watchIdentity = async () => {
   client.identity.onAuthStateChanged(client.auth, async identity => {
     if (identity) return watchLock(client, identity.uid)
     if (leaving || !state.currentUser) return
-    // All windows hear it by themselves, and say so.
+    // Every window notices the end of the session by itself, and shows this error.
     await doLogout(false)
     set({ error: t('Sua sessão terminou. Entre de novo para continuar.') })
   })
 }
 
-/** Brings the page to life for the signed-in person. Nobody waits for it: the page is usable when the cover goes. */
+/** Starts everything for the signed-in person. The page is usable as soon as the cover has gone, which is before this ends. */
 export const loginSuccess = async () => {
   const user = state.currentUser
   if (!user) return
   const stillHere = () => state.currentUser === user
-  // Who signed out here before has made way for them.
+  // An unfinished sign-out of the last person doesn't concern this one.
   if (!leaving) forget(LEAVING)
   void watchIdentity()
-  // Who uses the page already may be looking at another language.
+  // If the page was in use already, the person may be trying out another language.
   const isCovered = state.gate.shown
   if (isCovered) boot(t('Sincronizando suas threads…'))
   if (!(await insideIsHere())) return
@@ -272,7 +269,7 @@ export const loginSuccess = async () => {
     if (!stillHere()) return
   }
   if (state.gate.shown) hideGate()
-  if (isCovered) await speak(user)
+  if (isCovered) await applyLanguage(user)
   await initAdminState(user)
   if (stillHere()) for (const tenant of tenants.rows) void tenant.shown?.(user)
 }
@@ -288,16 +285,16 @@ const clear = () => {
   showScreen('grid')
 }
 
-/** Signs out. Everything of the account stops before it is cleared, so that nothing late lands in the emptied page. */
+/** Signs out. Everything of the account stops before its state is cleared, so that no late result ends up there. */
 export const doLogout = async (withOthers = true) => {
   leaving = true
   boot()
-  // Whoever closes the page meanwhile is signed out all the same.
+  // If the page closes meanwhile, the next start finishes the sign-out.
   keep(LEAVING, '1')
   await storage.delete(KEY).catch(() => {})
   await stopAll()
   if (fbAuthAvailable()) await fbLogout()
-  // What came of the profile meanwhile has written it again.
+  // A profile that was saved meanwhile has stored the session again.
   await storage.delete(KEY).catch(() => {})
   forget(LEAVING)
   if (withOthers) windows.postMessage(null)
@@ -307,7 +304,7 @@ export const doLogout = async (withOthers = true) => {
       sessionStorage.removeItem(key)
     }
   } catch {
-    // Where storage is blocked, none of them was kept.
+    // Where storage is blocked, none of these values was stored.
   }
   clear()
   leaving = false

@@ -1,6 +1,6 @@
 /** What the deployment tells the page; the service writes it into the page's head. */
 interface PageSettings {
-  /** Where the service answers, for a page that stands at another address: the desktop's. */
+  /** The service's address, if the page comes from another one, as on the desktop. */
   service?: string
   /** The hosted project for accounts and the live database. Absent: accounts live on this device. */
   hosted?: {
@@ -18,11 +18,11 @@ interface PageSettings {
   siteKey?: string
   /** Codes that open a device-only account. */
   localInvites?: string[]
-  /** The part of a device-only password's hash that the deployment adds. */
+  /** The deployment's part of the salt for password hashes of device-only accounts. */
   localSalt?: string
-  /** The address of a guide to a model of one's own; empty for the page's short one. */
+  /** The address of a guide to running a model at home; empty for the page's own short one. */
   localGuide?: string
-  /** Where the desktop's latest version is told, as {version, url}; empty where there is none to offer. */
+  /** The address that tells the desktop's latest version, as {version, url}; empty if there is none to offer. */
   releases?: string
   /** The e-mail sending service for the six-digit codes. */
   email?: { publicKey: string; serviceId: string; templateId: string }
@@ -38,9 +38,9 @@ const web = settings.service ?? globalThis.location?.origin ?? ''
 export const edition = {
   /** The backend's address. Empty: accounts live on this device, and there is none. */
   backend: settings.hosted ? web : '',
-  /** Where people without the program find it, and read what was published. */
+  /** The platform's address on the web, for links that people share. */
   web,
-  /** Whether this is the desktop's window, whose bridges lead to this computer. */
+  /** Whether this is the desktop's window, which can reach this computer through `velmoraDesktop`. */
   isDesktop: 'velmoraDesktop' in globalThis,
 }
 

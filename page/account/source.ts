@@ -12,9 +12,9 @@ interface Answer {
 
 declare module '../kernel/state' {
   interface State {
-    /** What the service told the signed-in person, by name, as the role that shows. */
+    /** Responses of the service by the names of their sources, for the role as which the console is shown. */
     answers: Map<string, Answer>
-    /** The same for the person's own role, with what they typed there and haven't saved. */
+    /** `answers` for the person's own role, with unsaved input. The two differ while a SuperAdmin views as somebody else. */
     ownAnswers: Map<string, Answer>
   }
 }
@@ -23,27 +23,27 @@ accountState(() => {
   return { answers: ownAnswers, ownAnswers }
 })
 
-/** What somebody does with these answers, such as a form that is open. It goes with them, and is there again when they are. */
+/** Stores something among the answers, such as an open form, so that it comes and goes together with them. */
 export const amongAnswers = <T extends object>(name: string, begin: () => T) => {
   const known = state.answers.get(name) ?? { value: begin() }
   state.answers.set(name, known)
   return known.value as T
 }
 
-/** Something that the page shows and the service knows. */
+/** Data that the page shows and the service holds. */
 export interface Source<T> {
   /**
-   * The last answer, which may be changed in place; undefined before the first. Whoever changes it and sets it again drops
-   * an answer that is still on its way, and knows nothing of the change.
+   * The last response; undefined before the first. It may be changed in place. Set it again afterwards: that drops a response
+   * which is still on its way, and lacks the change.
    */
   value: T | undefined
-  /** Why the last question had no answer, in words for people. */
+  /** Why the last request failed, in words for people. */
   readonly failure: string | undefined
-  /** Asks anew. What was known stays until then, so that nothing jumps. */
+  /** Requests the data again. The old value shows until then, so that nothing jumps. */
   load(): Promise<void>
-  /** Asks where nobody has yet. */
+  /** Requests the data unless that was done before. */
   need(): void
-  /** What `draw` makes of the answer. Until there is one, its place says that it waits, or what went wrong. */
+  /** Draws the value, below the last failure if there is one. Before the first response, `waits` shows instead. */
   view(draw: (value: T) => unknown, waits?: string): unknown
 }
 
@@ -52,7 +52,7 @@ export const failureBox = (text: string, again?: () => unknown) => html`<div cla
   ${again ? wordButton(t('Tentar novamente'), again, 'small') : nothing}
 </div>`
 
-/** `name` is its own among all sources. */
+/** `name` must be unique among all sources. */
 export const newSource = <T>(name: string, question: () => Promise<T>): Source<T> => {
   const now = () => state.answers.get(name) as { value?: T; failure?: string } | undefined
   const source: Source<T> = {
@@ -75,7 +75,7 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
         value => ({ value }),
         error => ({ value, failure: (error as Error).message }),
       )
-      // Asked again since then, by this person or by the next.
+      // There is a newer request, or the account or role has changed.
       if (state.answers !== all || all.get(name) !== mine) return
       all.set(name, answer)
       redraw()
@@ -86,7 +86,7 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
     view(draw, waits = t('Carregando...')) {
       const { value, failure } = now() ?? {}
       const waiting = html`<p class="row console-wait">${spinner()} <span>${waits}</span></p>`
-      // Each has its own place, so that a failure takes the focus from nothing.
+      // Two fixed places, so that an error that appears doesn't recreate the rest, which may have the focus.
       return [
         failure ? failureBox(failure, source.load) : nothing,
         value !== undefined ? draw(value) : failure ? nothing : waiting,
@@ -96,7 +96,7 @@ export const newSource = <T>(name: string, question: () => Promise<T>): Source<T
   return source
 }
 
-/** Does it, and tells the person why where it can't be done. Answers whether it was, for whoever is still signed in. */
+/** Runs `work`, and tells the person why if it fails. Returns whether it succeeded and the account is still the same. */
 export const attempt = async (work: () => Promise<unknown>) => {
   const { currentUser: user } = state
   try {
@@ -108,7 +108,7 @@ export const attempt = async (work: () => Promise<unknown>) => {
   }
 }
 
-/** Attempts one work after the other, so that the service ends with what was chosen last. What waits for its turn ends with the account. */
+/** Like `attempt`, but one at a time, so that the last choice wins at the service. A sign-out drops those that still wait. */
 export const newAttempts = () => {
   const inOrder = newLine()
   return (work: () => Promise<unknown>) => {

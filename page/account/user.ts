@@ -7,7 +7,7 @@ import { coopToast } from '../kernel/notice'
 import { accountState } from '../kernel/state'
 import { currentIdentity, initFirebase, liveTrouble } from './hosted'
 
-/** The signed-in person, whatever keeps their account. */
+/** The signed-in person, with a hosted account or one on this device. */
 export interface User {
   /** Text for hosted accounts, a number for those of this device. */
   userId: string | number
@@ -24,7 +24,7 @@ export interface User {
   touredAt: number | null
   /** A temporary account of somebody who was invited to a room. */
   guest?: boolean
-  /** When a stored sign-in no longer counts, in ms. */
+  /** When a stored session expires, in ms. */
   expiresAt?: number
 }
 
@@ -42,7 +42,7 @@ const mailName = (email?: string | null) => email?.split('@')[0] ?? ''
 
 export const shownName = (user: User) => user.nickname || user.name || mailName(user.email)
 
-/** A photo as the background of a person's circle. */
+/** A photo as the background of an avatar. */
 export const photoStyle = (photo?: string | null) => (photo ? `background-image: url("${photo}")` : '')
 
 export const fbToAppUser = (
@@ -66,7 +66,7 @@ export const fbToAppUser = (
 
 const UNSENT = 'vx_profile:'
 
-/** A new `context`, and the texts that it takes the place of: any other was written on another device since. */
+/** A new `context`, and the texts that it may replace. Any other text comes from another device, and is merged with it. */
 interface About {
   text: string
   from: string[]
@@ -78,10 +78,10 @@ interface Changes extends Record<string, unknown> {
 
 const contextAfter = ({ text, from }: About, there?: string | null) => writtenOver(there ?? '', text, ...from)
 
-/** What was changed and isn't confirmed yet: the page may close before the network is back. */
+/** Changes that the database hasn't confirmed yet, stored since the page may close before the network is back. */
 const unsent = (uid: string): Changes => JSON.parse(kept(UNSENT + uid) ?? '{}')
 
-/** These changes need no other try; what was changed again meanwhile does. */
+/** Removes these changes from the unconfirmed ones, except fields that have changed again meanwhile. */
 const settle = (uid: string, fields: Record<string, unknown>) => {
   const settled = ([name, value]: [string, unknown]) => JSON.stringify(value) === JSON.stringify(fields[name])
   const left = Object.entries(unsent(uid)).filter(field => !settled(field))
@@ -89,7 +89,7 @@ const settle = (uid: string, fields: Record<string, unknown>) => {
   else forget(UNSENT + uid)
 }
 
-/** The stored profile: empty when there is none yet, null when it could not be read. */
+/** The stored profile: empty if there is none yet, null if it can't be read. */
 export const fbLoadProfile = async (uid: string): Promise<UserProfile | null> => {
   const client = await initFirebase()
   if (!client) return null
@@ -99,7 +99,7 @@ export const fbLoadProfile = async (uid: string): Promise<UserProfile | null> =>
   const late = new Promise<never>((_, fail) => setTimeout(fail, 6000, new Error('time-out')))
   try {
     const profile = (await Promise.race([get(ref(client.db, `users/${uid}/profile`)), late])).val()
-    // With what was changed while it was on its way.
+    // Add changes that haven't reached the database yet.
     const { about, ...fields } = unsent(uid)
     return { ...profile, ...fields, ...(about && { context: contextAfter(about, profile?.context) }) }
   } catch (error) {
@@ -121,10 +121,10 @@ const send = async (uid: string, changes: Changes): Promise<boolean> => {
     settle(uid, changes)
     return true
   } catch (error) {
-    // The connection broke, and nobody knows whether it had arrived.
+    // The connection broke, and the changes may or may not have arrived: send them again.
     if ((error as Error).message === 'disconnect') return send(uid, changes)
     console.warn('[Velmora] Perfil não salvo:', error)
-    // Whoever has signed out meanwhile sends it with their next sign-in.
+    // After a sign-out, the changes are sent at the next sign-in.
     if (currentIdentity()?.uid !== uid) return false
     settle(uid, changes)
     coopToast(t('Seu perfil não foi salvo. Toque aqui para tentar de novo.'), () => void fbSaveProfile(uid, changes))
@@ -132,12 +132,10 @@ const send = async (uid: string, changes: Changes): Promise<boolean> => {
   }
 }
 
-/**
- * Writes just these fields, without a network as soon as there is one. A refusal is shown, and a click on it tries again.
- */
+/** Writes only these fields, as soon as there is a network. If the database refuses, a toast says so and offers to retry. */
 export const fbSaveProfile = (uid: string, changes: Changes): Promise<boolean> => {
   const earlier = unsent(uid)
-  // The account may have any of the earlier ones by now, or none.
+  // The database may hold the text of any earlier change by now: this one replaces them all.
   changes.about?.from.push(...(earlier.about?.from ?? []))
   keep(UNSENT + uid, JSON.stringify({ ...earlier, ...changes }))
   return send(uid, changes)
@@ -158,18 +156,18 @@ const AUTH_ERRORS: Record<string, string> = {
 interface AuthError {
   code?: string
   message?: string
-  /** Where the client takes something for a broken network, what it met. */
+  /** The actual error, where the client reports a broken network. */
   customData?: { message?: string }
 }
 
-/** Why something about an account failed; `otherwise` where the failure has no words. */
+/** Why an account action failed, as text for people; `otherwise` if the error has no message. */
 export const fbAuthErrorMsg = ({ code, message, customData }: AuthError, otherwise = 'Erro de autenticação.') => {
-  // Something answered, and it was no answer of the identity service.
+  // The response wasn't JSON, so it came from something other than the identity service.
   if (/^SyntaxError/.test(customData?.message ?? '')) return t('O serviço falhou. Tente de novo em instantes.')
   return t(AUTH_ERRORS[code ?? ''] ?? (message || otherwise))
 }
 
-/** For what can't be done without it. A file of the client that didn't arrive never comes while the page lives. */
+/** The hosted client, or an error for people. A file of it that failed to load isn't requested again until the page reloads. */
 const hostedClient = async () => {
   const client = await initFirebase()
   if (client) return client

@@ -9,16 +9,16 @@ import { saveThread } from '../threads/store'
 import { addLog, dateText, type Thread } from '../threads/thread'
 import { stopHidden } from './turn'
 
-/** The notice about hidden messages was closed; the next rewind brings it back. */
+/** Whether the notice about hidden messages was closed. Going back to another prompt shows it again. */
 export const banner = ownState('restoreBanner', () => ({ _restoreBannerDismissed: false }))
 
-/** The way that browsers leave open to pages which came over plain http. */
+/** Copies without the clipboard API, which pages over plain HTTP don't have. */
 const copyMarked = (text: string) => {
   const focused = document.activeElement as HTMLElement | null
   const field = document.createElement('textarea')
   field.value = text
   field.style.cssText = 'position: fixed; opacity: 0'
-  // Under an open dialog nothing can be marked.
+  // While a dialog is open, nothing outside of it can be selected.
   const place = focused?.closest('dialog') ?? document.body
   place.append(field)
   field.select()
@@ -28,7 +28,7 @@ const copyMarked = (text: string) => {
   return copied
 }
 
-/** Answers whether the text is on the clipboard. Where the browser refuses, the person is told what they can do. */
+/** Copies a text, and resolves to whether that worked. If not, the person is told to copy it by hand. */
 export const copyText = async (text: string) => {
   const copied = await (navigator.clipboard?.writeText(text) ?? Promise.reject()).then(
     () => true,
@@ -53,7 +53,6 @@ export const rateResponse = (thread: Thread, message: ChatMessage, stars: number
   if (message.role === 'ai') services.skills?.styleRegisterRating(stars, message.content ?? '', thread)
 }
 
-/** Makes a message a favourite, or none any more. */
 export const toggleFavoriteMessage = (thread: Thread, message: ChatMessage) => {
   const at = thread.messages.indexOf(message)
   if (at < 0) return
@@ -79,7 +78,7 @@ const setHidden = (message: ChatMessage, hidden: boolean) => {
   return 1
 }
 
-/** Goes back to an earlier prompt. What came after it is hidden from the model and from the eye, and can come back. */
+/** Goes back to an earlier prompt: the messages after it are hidden, from models too, and can be restored. */
 export const restoreToActivity = (thread: Thread, at: number) => {
   const cut = thread.activities[at]?.messageIndex
   if (cut === undefined) return

@@ -37,10 +37,10 @@ const MODES = { texto: 'Texto', codigo: 'Código', imagem: 'Imagem' }
 
 const capital = (text: string) => text[0].toUpperCase() + text.slice(1)
 
-/** Choices about the next prompt that features add, and what the chip says of them. */
+/** Settings for the next prompt that features add to the chip's menu. `says` is what the chip itself shows of them. */
 export const aiChoices = newTable<Piece & { says?: () => string | undefined }>()
 
-/** Until the account's APIs have come, only a Vault thread knows what answers it. */
+/** Whether the model is still unknown, since the account's APIs are loading. A Vault thread doesn't need them. */
 const isWaiting = () => fbAuthAvailable() && !state.providersRegistroCarregado && !isVault(activeThread())
 
 const chosenModel = () => {
@@ -50,7 +50,7 @@ const chosenModel = () => {
     : getCurrentModel() || getCurrentProvider()?.name
 }
 
-/** What the next prompt goes to, in a few words. The model comes first, since a narrow box has room for little more. */
+/** The model and settings for the next prompt, in a few words. The model comes first: a narrow box has room for little more. */
 const summary = () => {
   const model = chosenModel()
   const besides = [
@@ -62,10 +62,7 @@ const summary = () => {
   return model ? html`${model}<span class="besides"> · ${rest}</span>` : rest
 }
 
-/**
- * Takes over a picked provider. A Synced thread's answers go to the cloud with the rest of it, so the local model gets
- * a place of its own instead.
- */
+/** Selects a provider. For the local model in a Synced thread, whose answers are uploaded, it offers a private branch instead. */
 const pickProvider = (id: string, model: string) => {
   const thread = activeThread()
   const leavesCloud = !isImageMode() && getProviderById(id)?.provider === 'local' && !isVault(thread)
@@ -89,7 +86,7 @@ const imageRows = () => {
     <div class="ai-row"><span class="minor">Resolução:</span>${choiceBar(sizes, getImageRatioSize(), setImageResolution)}</div>`
 }
 
-/** Opens above its button, or below it where a box that stands high leaves more room there. */
+/** Places the menu above its button, or below it if there is more room. */
 const place = (popover: HTMLElement) => {
   if (!popover.offsetParent) return
   const { top, bottom } = popover.offsetParent.getBoundingClientRect()
@@ -99,10 +96,10 @@ const place = (popover: HTMLElement) => {
   popover.style.maxHeight = `${isBelow ? below : above}px`
 }
 
-/** It stands in the page once all is drawn. */
+/** The menu can only be measured after the render, when it is in the page. */
 const placeSoon = (popover?: Element) => popover && queueMicrotask(() => place(popover as HTMLElement))
 
-/** What asks for something at once leaves the menu; a switch stays, so that people see it move. */
+/** Closes the menu after a click on a button, but not on a switch, so that people see it change. */
 const leaveAfter = (event: Event) => {
   if ((event.target as Element).closest('button:not([aria-pressed])')) menu.toggle(false)
 }
@@ -133,7 +130,7 @@ const popover = (tools: () => unknown) => {
   </div>`
 }
 
-/** The chip of the prompt box that says what answers, with all choices under it; `tools` are those of a narrow box. */
+/** The prompt box's chip, which shows the model and opens the AI settings. `tools` are switches that a narrow box moves there. */
 export const aiChip = (tools: () => unknown) => html`<div class="ai-config">
   <button
     class="chip"
@@ -147,7 +144,7 @@ export const aiChip = (tools: () => unknown) => html`<div class="ai-config">
   ${menu.open ? popover(tools) : ''}
 </div>`
 
-/** The switch of the prompt box that asks the model to reason, and shows how. */
+/** The prompt box's switch that has the model reason, and shows its reasoning. */
 export const trackerSwitch = () => html`<button
   class="chip tracker-switch ${state.trackerEnabled ? 'accent' : ''}"
   title="Tracker: mostra o raciocínio da IA passo a passo, para você ver como ela chegou à resposta (a resposta fica um pouco mais lenta)."

@@ -16,7 +16,7 @@ const archive = ({ id }: Thread) => {
   if (isOpen) showScreen('grid')
 }
 
-/** Asks before a thread leaves the grid, and offers a copy of it first. Resolves when that is answered. */
+/** Asks before a thread is archived, and offers to download it first. Resolves when the dialog is closed. */
 export const confirmArchiveThread = async (id: number) => {
   const thread = await bringThread(id)
   if (!thread) return
@@ -54,7 +54,7 @@ export const archiveCurrentThread = () => {
   if (state.activeThreadId != null) void confirmArchiveThread(state.activeThreadId)
 }
 
-/** A copy as a page, from the card or the archive dialog. Answers whether it was made. */
+/** Downloads a thread as an HTML page, and resolves to whether that worked. */
 export const downloadThreadHtml = async (id: number): Promise<boolean> => {
   const thread = await bringThread(id)
   if (!thread || !(await services.exporting?.vxExportarThread(thread))) return false
@@ -63,7 +63,7 @@ export const downloadThreadHtml = async (id: number): Promise<boolean> => {
   return true
 }
 
-/** "Salvar HTML" of the open thread. What is private asks before a copy of it leaves. */
+/** "Salvar HTML" for the open thread. Asks first if the thread is private. */
 export const saveAsHtml = async () => {
   const thread = activeThread()
   if (!thread) return

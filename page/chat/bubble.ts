@@ -23,7 +23,7 @@ import { openSourcesView } from './sources'
 import { tellTaken } from './turn'
 import { bringBack } from './versions'
 
-/** The persona that answers. */
+/** The name that the AI answers under. */
 export const getAILabel = () => 'Wendric'
 
 const writers = inLocale(locale => ({
@@ -42,7 +42,7 @@ export const fmtMsgTime = (ts?: number) => {
 
 const askers = new WeakMap<ChatMessage, string>()
 
-/** Whom in the room a reply is for: once that has closed, their own messages tell it. */
+/** The name of the person whom a reply is for. Once their room is closed, it comes from their messages. */
 const askerOf = ({ messages }: Thread, message: ChatMessage) => {
   const { coopReplyTo } = message
   if (!coopReplyTo) return
@@ -55,10 +55,7 @@ const askerOf = ({ messages }: Thread, message: ChatMessage) => {
   return name
 }
 
-/**
- * What a bubble shows of its thread and its room, beside what its message says. It reads them here alone, and is drawn again once
- * one of them has changed.
- */
+/** All that a bubble shows besides its message's fields. Bubbles read such values only here, and are redrawn when one changes. */
 export const besideOf = (thread: Thread, message: ChatMessage, at: number) => ({
   asker: askerOf(thread, message),
   rating: thread.ratings[at] ?? 0,
@@ -70,7 +67,7 @@ export const besideOf = (thread: Thread, message: ChatMessage, at: number) => ({
 })
 type Beside = ReturnType<typeof besideOf>
 
-/** Stands beside what the room of its thread doesn't know. */
+/** Marks a message that the people in the thread's room don't get. */
 const ownMark = ({ isOwn }: Beside) =>
   isOwn
     ? html`<span class="fine own-mark" title="A sala desta thread não lê isto">${icon('lock')}Só você</span>`
@@ -106,7 +103,7 @@ const answerAgain = (thread: Thread, message: ChatMessage) => {
   return (kindOf(message)?.again ?? requestNewResponse)(message, thread)
 }
 
-/** What the person can take back below a reply: the answer itself, or what it did. */
+/** What "Desfazer" below a reply can undo: the answer itself, or something that it did. */
 export const undoers = newTable<
   Row & { undoes(message: ChatMessage): boolean; undo(thread: Thread, message: ChatMessage): unknown }
 >()
@@ -138,7 +135,7 @@ const actions = (thread: Thread, message: ChatMessage, beside: Beside) => html`<
   }
   ${iconButton('copy', t('Copiar'), () => (kindOf(message)?.copy ?? copyResponse)(message))}
   ${
-    // A greeting, and a message that follows an answer, such as an imported one, were never asked for: no new answer replaces them.
+    // A greeting answers no prompt, nor does a message that follows another answer, such as an imported one.
     message.greeting || beside.followsAnswer || kindOf(message)?.again === null || !beside.mayAnswerAgain
       ? nothing
       : iconButton('refresh-cw', t('Nova resposta'), () => answerAgain(thread, message))
@@ -147,7 +144,7 @@ const actions = (thread: Thread, message: ChatMessage, beside: Beside) => html`<
   ${heart(thread, message, beside)} ${stars(thread, message, beside)}
 </div>`
 
-/** Nothing of a reply came, or not all of it. What came keeps its usual actions, of which one asks again. */
+/** Says why a reply failed or is incomplete. For an incomplete one, the usual buttons can ask again. */
 const trouble = (
   thread: Thread,
   message: ChatMessage,
@@ -166,19 +163,19 @@ const reasoning = (message: ChatMessage) => html`<details class="minor tracker-l
   <div class="tracker-live-body" ${ref(host => showIn(host, 'reasoning', message))}></div>
 </details>`
 
-/** Messages that features draw, from the data that their records carry. */
+/** Messages that features show in their own way, such as cards. */
 export const messageKinds = newTable<
   Row & {
     draws(message: ChatMessage): boolean
     view(message: ChatMessage, at: number, thread: Thread): unknown
-    /** It stands by itself. Others stand in the bubble of whoever said it, in the place of the text. */
+    /** Shown without a bubble. Otherwise `view` takes the place of the text in the bubble. */
     alone?: boolean
     /** Classes of the bubble around it. */
     look?: string
-    /** What "Copiar" and "Nova resposta" do, where that isn't what they do with a text. Null: it is no answer to a prompt. */
+    /** Replace the usual "Copiar" and "Nova resposta". If `again` is null, the message can't be answered anew. */
     copy?(message: ChatMessage): unknown
     again?: ((message: ChatMessage, thread: Thread) => unknown) | null
-    /** What one that a rewind hid says of itself, where that isn't how its text begins. */
+    /** The text for its line while it is hidden, if that isn't the beginning of `content`. */
     brief?(message: ChatMessage): string
   }
 >()
@@ -254,26 +251,26 @@ const userBubble = (thread: Thread, message: ChatMessage, at: number) => {
   </div>`
 }
 
-const PREVIEW = 70
+const MAX_PREVIEW = 70
 
-/** A message that a rewind hid: one line that brings it back. */
+/** Shows a hidden message as one line. A click restores it. */
 const hiddenLine = (thread: Thread, message: ChatMessage, at: number) => {
   const author = message.role === 'user' ? message.coopName || t('Você') : getAILabel()
   const words = (kindOf(message)?.brief?.(message) ?? withoutMarkers(message.content ?? '')).replace(/\s+/g, ' ').trim()
-  // A card, or files alone.
-  const text = message.isHtml || !words ? t('[conteúdo]') : words.slice(0, PREVIEW)
+  // The message is a card, or has only files.
+  const text = message.isHtml || !words ? t('[conteúdo]') : words.slice(0, MAX_PREVIEW)
   return html`<button
     class="row bubble-inactive"
     data-message-index=${at}
     title="Clique para restaurar esta mensagem"
     @click=${() => toggleMessageActive(thread, message)}
   >
-    ${icon('eye-off')}<span class="grow cut"><strong>${author}:</strong> ${text}${text.length >= PREVIEW ? '…' : ''}</span>
+    ${icon('eye-off')}<span class="grow cut"><strong>${author}:</strong> ${text}${text.length >= MAX_PREVIEW ? '…' : ''}</span>
     <span class="restore">${icon('undo')}Restaurar</span>
   </button>`
 }
 
-/** Nothing of this message left the device, because the model server on it didn't answer. */
+/** Says that nothing was sent, because the person's own model server didn't answer. */
 const vaultNotice = (message: ChatMessage) => html`<div class="cofre-block-notice">
   ${icon('shield-half')}
   <div>
@@ -283,7 +280,7 @@ const vaultNotice = (message: ChatMessage) => html`<div class="cofre-block-notic
   </div>
 </div>`
 
-/** One message of a conversation, by what it is. A kind that this build doesn't know, and without words, is nothing. */
+/** Renders a message. One of a kind that this version doesn't know isn't shown, unless it has a text. */
 export const bubble = (message: ChatMessage, at: number, thread: Thread) => {
   if (message.isWorkspaceContext) return nothing
   if (message.inactive) return hiddenLine(thread, message, at)

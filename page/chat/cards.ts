@@ -13,8 +13,8 @@ import {
 } from './code-actions'
 
 /**
- * What a button in rendered text or in a stored card does, by the name in its `data-act`. Threads keep these names, so none
- * is ever renamed or used for something else. Where a feature is missing, its button does nothing.
+ * What buttons in rendered text and stored cards do, by their `data-act`. These names are stored with threads, so none may be
+ * renamed or reused. If its feature is missing, a button does nothing.
  */
 export const cardActions = newTable<
   Row & {
@@ -33,7 +33,7 @@ cardActions.add(
   { name: 'send-steps', act: enviarSelecoesAoPrompt },
 )
 
-/** The one listener for all of them: for clicks and changes of an element that holds rendered text or cards. */
+/** Runs the action of a clicked button or changed field. Listen with it on the element that holds rendered text or cards. */
 export const carryOut = (event: Event, around: Surroundings) => {
   const source = (event.target as Element).closest<HTMLElement>('[data-act]')
   if (!source || (event.type === 'change') !== source.matches('input, select, textarea')) return
@@ -44,7 +44,7 @@ export const carryOut = (event: Event, around: Surroundings) => {
 const fillPictures = async (host: Element) => {
   for (const card of host.querySelectorAll<HTMLElement>('.chat-img-card[data-img-storage]')) {
     const file = await fileStorage.getFile(card.dataset.imgStorage!).catch(() => null)
-    // Another device has the picture: its name stands here.
+    // The picture is on another device, so the card shows only its name.
     if (!file) continue
     const picture = new Image()
     picture.className = 'cimg-preview'
@@ -58,7 +58,7 @@ const fillPictures = async (host: Element) => {
 
 const drawn = new WeakMap<Element, string>()
 
-/** Draws a stored card. It may come from another device or an older build, so it is cleaned each time. */
+/** Shows a stored card. Each time, it is sanitised: it may come from another device or an older version. */
 export const showCard = (host: Element | undefined, markup: string) => {
   if (!host || drawn.get(host) === markup) return
   drawn.set(host, markup)

@@ -10,7 +10,7 @@ import type { ModelRequest } from './request'
 const { edition, settings } = vi.hoisted(() => ({ edition: { backend: '' }, settings: {} }))
 vi.mock('../account/settings', () => ({ settings, edition }))
 
-/** Everything that reached the server, which is the backend and the local server in one. */
+/** All requests to the server, which is both the service and the local model server. */
 let asked: { path?: string; body: Record<string, unknown> }[] = []
 const server = createServer(async (request, response) => {
   const chunks: Buffer[] = []
@@ -53,7 +53,7 @@ const question = [{ role: 'user' as const, content: 'Oi' }]
 const listening = (signal = new AbortController().signal) => ({ signal, onChunk: vi.fn(), onReasoning: vi.fn() })
 const local = { channel: 'local', provider: 'local' } as const
 
-test('whoever has no AI yet because the service can’t be reached reads just that', async () => {
+test('without a connection to the service, the person reads that, and not that their account has no AI', async () => {
   const ask = () => callLocalLLM(question, request({ kind: 'sync' }, { ...local, localUrl: '' }))
   Object.assign(settings, { hosted: { apiKey: 'a', databaseURL: 'b' } })
   state.providersRegistroCarregado = false
@@ -63,7 +63,7 @@ test('whoever has no AI yet because the service can’t be reached reads just th
   Object.assign(settings, { hosted: undefined })
 })
 
-test('each channel gets the fields that it knows', async () => {
+test('the service and a local server each get the fields that they know', async () => {
   await callLocalLLMStream(question, request({ bornId: 3 }), listening())
   await callLocalLLM(question, request({ bornId: 3 }, { temperature: undefined }))
   await callLocalLLMStream(question, request({ kind: 'cofre' }, local), listening())
@@ -89,7 +89,7 @@ test('each channel gets the fields that it knows', async () => {
   ])
 })
 
-test('a server of one’s own is asked in its own way, and may answer whole', async () => {
+test('a local server that refuses a field is asked again without it, and may answer without streaming', async () => {
   const tell = vi.fn()
   const mine = request({ kind: 'cofre' }, { ...local, model: 'teimoso' })
   expect(await callLocalLLMStream(question, mine, { ...listening(), onChunk: tell })).toMatchObject({ text: 'inteira' })
@@ -97,7 +97,7 @@ test('a server of one’s own is asked in its own way, and may answer whole', as
   expect(tell).toHaveBeenCalledWith('inteira')
 })
 
-test('what goes along with a conversation is asked by the service, or at home by the page', async () => {
+test('for background work, the service writes the prompt, or the page for a local server', async () => {
   const aside = { job: 'sentence', asked: 'Oi', reply: 'Olá' } as const
   await askAside(aside, request({}))
   expect(await askAside(aside, request({ kind: 'cofre' }, local))).toBe('inteira')
@@ -106,7 +106,7 @@ test('what goes along with a conversation is asked by the service, or at home by
   expect(asked[0].body).toMatchObject({ aside, language: 'pt', today: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) })
   expect(JSON.stringify(asked[1].body.messages)).toContain('Pedido do usuário: Oi')
 
-  // The API that sees has counted the thread's prompts.
+  // With pictures in the thread, background work uses the API with vision, as the thread's prompts do.
   const seeing = { id: 'v', provider: 'olhos', name: 'V', model: 've', models: ['ve'], vision: true }
   state.localSettings.providers = [seeing as (typeof state.localSettings.providers)[0]]
   await askAside(aside, request({ messages: [newMessage({ role: 'user', imageRefs: ['foto'] })] }))
@@ -122,7 +122,7 @@ test('a thread that became private after the request was fixed is not sent to th
   expect(asked).toEqual([])
 })
 
-test('a request of one account never goes out in the name of the next', async () => {
+test('a request is not sent after another account has signed in', async () => {
   await expect(callLocalLLM(question, request({}, { epoch: 0 }))).rejects.toThrow('Another account')
   expect(asked).toEqual([])
 })
@@ -146,7 +146,7 @@ test('without a local server the person is told where to set it up, or what to c
   vi.unstubAllGlobals()
 })
 
-test('a stopped reply is what had arrived; a logout is no such stop', async () => {
+test('a stopped reply keeps the text that has arrived, and signing out ends it with an error', async () => {
   const slow = request({}, { model: 'lento' })
   const stop = new AbortController()
   const stopped = callLocalLLMStream(question, slow, { signal: stop.signal, onChunk: () => stop.abort() })
@@ -155,7 +155,7 @@ test('a stopped reply is what had arrived; a logout is no such stop', async () =
   await expect(left).rejects.toMatchObject({ name: 'AbortError' })
 })
 
-test('a connection that died without a word is a cut answer, or none, and keeps nobody waiting', async () => {
+test('a dead connection ends a reply after a timeout, with an error that depends on whether any text came', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const before = asked.length
   const unheard = callLocalLLMStream(question, request({}, { model: 'mudo' }), listening())

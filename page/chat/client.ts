@@ -26,7 +26,7 @@ import { complaintOf, cutOff, type Note, newReply, piecesOf, type Reply, readStr
 import { framed } from './system-prompt'
 import { asPrompts, notTaken, withPictures } from './vision'
 
-/** Ends every request of the signed-in account. */
+/** Aborts all requests of the signed-in account. */
 let session = new AbortController()
 
 export const stopRequests = () => {
@@ -43,7 +43,7 @@ export const unreachable = (endereco: string) =>
 
 const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, signal: AbortSignal) => {
   if (!localUrl) {
-    // An account at the service gets its models there, and only the service knows which.
+    // With an account at the service, a cloud model is missing, not a local server.
     if (!isVault(thread) && fbAuthAvailable()) {
       if (!state.providersRegistroCarregado) throw offline()
       const none = failure('Sua conta não tem nenhuma IA para usar agora. Fale com quem administra o Velmora.')
@@ -62,7 +62,7 @@ const askLocalServer = async ({ thread, localUrl }: ModelRequest, body: object, 
   })
 }
 
-/** Since the request was fixed, the person may have signed out or made the thread private. */
+/** Throws if the person has signed out or made the thread private since the request was fixed. */
 const mayLeave = ({ thread, epoch }: ModelRequest) => {
   if (epoch !== state.featuresEpoch) throw new DOMException('Another account is signed in', 'AbortError')
   if (isVault(thread)) {
@@ -75,7 +75,7 @@ const accepted = async (answer: Response, { epoch }: ModelRequest) => {
   throw await aiServerError(answer.status, await answer.text().catch(() => ''), epoch)
 }
 
-/** Asks the person's own model server, in whichever form that takes the request. */
+/** Asks the person's own model server. If that refuses a field, the request is sent again in another form. */
 export const askOwnServer = async (body: Body, request: ModelRequest, signal: AbortSignal) => {
   const forms = newForms(body, `${request.localUrl} ${body.model}`)
   for (;;) {
@@ -86,7 +86,7 @@ export const askOwnServer = async (body: Body, request: ModelRequest, signal: Ab
   }
 }
 
-/** Asks the service for what a model makes of a thread. Nothing of a Vault thread leaves here, whatever is selected. */
+/** Asks a cloud model through the service. Throws for a Vault thread, whatever is selected. */
 export const askCloud = async <Body extends Form>(
   route: Route<Body>,
   body: Given<Body>,
@@ -94,10 +94,7 @@ export const askCloud = async <Body extends Form>(
   signal: AbortSignal,
 ) => accepted(await fetchRoute(route, body, { signal, guard: () => mayLeave(request) }), request)
 
-/**
- * Sends a conversation to a model. Nothing of a thread reaches one by any other way, and nothing of a Vault thread
- * leaves for the cloud here, whatever is selected or shows on the screen.
- */
+/** Sends a conversation, with its pictures, to the person's own model server or to a cloud model. */
 const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean, signal: AbortSignal) => {
   const { request, messages } = await withPictures(wanted, history)
   const { thread, provider, model, temperature, effort, tracker, search } = request
@@ -105,7 +102,7 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
     const body = { model, stream, enable_thinking: (stream && tracker) || undefined, temperature, messages }
     return askOwnServer(body, request, signal)
   }
-  // An answer draws on no base that one of its readers can't read.
+  // Where others read the answer too, it must not use the thread's knowledge base, which they can't read.
   const own = services.coop?.othersRead(thread) ? null : thread
   const body = {
     stream,
@@ -124,10 +121,7 @@ const ask = async (wanted: ModelRequest, history: ApiMessage[], stream: boolean,
   return askCloud(chat, body, request, signal)
 }
 
-/**
- * The desktop starts its machine's service again when that has ended. What a model was asked through it, and could not answer
- * any more, is then asked once more.
- */
+/** Repeats a request that failed because the desktop program's service had stopped, once that is running again. */
 export const onceMore = async <Answer>(
   { channel }: ModelRequest,
   signal: AbortSignal,
@@ -147,22 +141,22 @@ export const onceMore = async <Answer>(
 const localKnowledge = async ({ thread, channel }: ModelRequest, messages: ApiMessage[]): Promise<ApiMessage[]> => {
   const question = messages.findLast(message => message.role === 'user')?.content
   if (channel !== 'local' || !thread || !question || services.coop?.othersRead(thread)) return []
-  // The answer is worth having without it.
+  // If this fails, the model answers without it.
   const content = await services.knowledge?.consultarGrafoLocal(thread, question).catch(() => '')
   return content ? [{ role: 'system', content }] : []
 }
 
 export interface Listening {
-  /** Stops the reply. What has arrived then counts as the whole of it. */
+  /** Stops the reply. The text that has arrived counts as complete then. */
   signal: AbortSignal
   /** Called with all that has arrived so far. */
   onChunk(text: string): void
   onReasoning?(reasoning: string): void
-  /** The API takes no requests for so many seconds, and the answer comes after them. */
+  /** Called when the API asks for a pause of so many seconds. The answer comes after that. */
   onRest?(seconds: number): void
 }
 
-/** Fetches a reply piece by piece. Stopped before any text, it fails with an error named "AbortError". */
+/** Streams a reply, from a cloud model too. If it is stopped before any text, it rejects with an "AbortError". */
 export const callLocalLLMStream = async (
   messages: ApiMessage[],
   request: ModelRequest,
@@ -173,7 +167,7 @@ export const callLocalLLMStream = async (
   let isHeard = false
   const alive = () => {
     isHeard = true
-    // A model server of one's own may think for minutes.
+    // The person's own model server has no timeout, since it may think for minutes.
     if (request.channel === 'cloud') silence.heard()
   }
   try {
@@ -186,7 +180,7 @@ export const callLocalLLMStream = async (
     }
     await onceMore(request, end, async () => {
       Object.assign(reply, newReply())
-      // Pictures may be on their way for minutes. Without any, a request that nobody answers went into a dead connection.
+      // The timeout catches dead connections. With pictures it would be wrong, since their upload may take minutes.
       if (request.channel === 'cloud' && !list.some(({ imageRefs }) => imageRefs)) silence.heard()
       const answer = await ask(request, list, true, end)
       alive()
@@ -202,7 +196,7 @@ export const callLocalLLMStream = async (
   return reply
 }
 
-/** An answer once it is all there, be it streamed or not. */
+/** Reads a response to its end, streamed or not. */
 export const wholeIn = async ({ body }: Response, unseen?: () => void): Promise<Completion> => {
   const whole = newWhole(json => {
     const record = parsed<Note>(json)
@@ -215,21 +209,21 @@ export const wholeIn = async ({ body }: Response, unseen?: () => void): Promise<
   return completion ?? {}
 }
 
-/** Asks with these messages alone, and waits for the whole answer. */
+/** Asks with exactly these messages, without a system prompt, and resolves to the whole answer. */
 export const askPlainly = async (messages: ApiMessage[], request: ModelRequest, signal: AbortSignal) => {
   const end = AbortSignal.any([signal, session.signal])
   const { choices } = await onceMore(request, end, async () => wholeIn(await ask(request, messages, false, end)))
   return withoutThoughts(wordsIn(choices?.[0]?.message?.content))
 }
 
-/** Asks for one whole reply, such as a plan. */
+/** Resolves to a whole reply, such as a plan. */
 export const callLocalLLM = (messages: ApiMessage[], request: ModelRequest, signal = session.signal): Promise<string> =>
   askPlainly(framed(messages, request), request, signal)
 
 /** Swedish writes a day as 2026-12-31. */
 const dayHere = () => new Date(now()).toLocaleDateString('sv-SE')
 
-/** How often a job makes way for prompts where their API takes only so many requests a minute, and for how many seconds. */
+/** How often background work waits for an API that limits requests per minute, and for how many seconds at most. */
 const MOST_DELAYS = 5
 const LONGEST_DELAY = 100
 
@@ -244,7 +238,7 @@ const givingWay = async <Answer>(signal: AbortSignal, ask: () => Promise<Answer>
   }
 }
 
-/** Has a model do what goes along with a conversation, unasked. In the cloud, the service puts the question. */
+/** Has a model do background work for a conversation, such as a title. For cloud models, the service writes the prompt. */
 export const askAside = async <Job extends Aside['job']>(
   aside: Extract<Aside, { job: Job }>,
   request: ModelRequest,
@@ -255,7 +249,7 @@ export const askAside = async <Job extends Aside['job']>(
     const question = questionOf(aside, language)
     return doneIn(aside.job, await callLocalLLM([{ role: 'user', content: question }], request, signal))
   }
-  // It is free beside prompts to the same API.
+  // Background work is free if it uses the same API as the thread's prompts.
   const { provider, model, temperature, effort } = asPrompts(request)
   const forOthers = services.coop?.readersOf(request.thread) === 'others' || undefined
   const asked = { provider, model: model || undefined, temperature, effort, language }

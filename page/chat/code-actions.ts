@@ -9,19 +9,19 @@ import { previewCode } from './preview'
 import type { FillPrompt } from './prompt'
 import { tellTaken } from './turn'
 
-/* What the buttons inside rendered text do. Each finds what it is about from where it stands. */
+/* What the buttons in rendered text do. Each finds its code or list by its own place in the page. */
 
-/** Where a text stands whose buttons somebody presses. */
+/** What the actions of a text's buttons need to know about the place that shows it. */
 export interface Surroundings {
-  /** Whose conversation it is, if it is a thread's. */
+  /** The thread that the text belongs to, if any. */
   thread?: Thread
-  /** Where the person writes there. */
+  /** Adds a text to the prompt box of that place. */
   fillPrompt: FillPrompt
 }
 
 const wrapper = (button: Element) => button.closest<HTMLElement>('.code-block-wrapper')
 
-/** The code as it was written, without the interface's colours. */
+/** The code without its syntax highlighting. */
 export const codeOf = (button: Element) => wrapper(button)?.querySelector('.code-block')?.textContent ?? ''
 
 export const copyCodeFromBlock = async (button: HTMLElement) => {
@@ -38,7 +38,7 @@ export const offerFile = (name: string, type: string, content: BlobPart) => {
   link.href = URL.createObjectURL(new Blob([content], { type }))
   link.download = name
   link.click()
-  // The browser has taken the file over by then, however large it is.
+  // By then the browser has taken the file, however large it is.
   setTimeout(() => URL.revokeObjectURL(link.href), 4000)
 }
 
@@ -64,7 +64,7 @@ const ticked = (list: Element) => [...list.querySelectorAll<HTMLInputElement>('i
 
 const nothingTicked = () => coopToast(t('Selecione ao menos uma opção.'))
 
-/** Adds the ticked options to the prompt. The list stays as it is, and can send again. */
+/** Adds the ticked options to the prompt. The list stays enabled, to add more. */
 export const sendListSelections = (button: HTMLElement, { fillPrompt }: Surroundings) => {
   const list = button.closest('.sel-list')
   if (!list) return
@@ -74,7 +74,7 @@ export const sendListSelections = (button: HTMLElement, { fillPrompt }: Surround
   coopToast(t('{n} opção(ões) adicionada(s) ao prompt.', { n: chosen.length }))
 }
 
-/** A next step in one line, with what stands below it. */
+/** A suggested next step as one line, including the details below it. */
 const stepOf = (box: Element) => {
   const words = box.nextElementSibling!.cloneNode(true) as Element
   const below = words.querySelector('.md-next-sub')
@@ -83,7 +83,7 @@ const stepOf = (box: Element) => {
   return below ? `${step.replace(/:$/, '')}: ${below.textContent}` : step
 }
 
-/** Adds the ticked next steps to the prompt, once. */
+/** Adds the ticked next steps to the prompt, and disables the panel. */
 export const enviarSelecoesAoPrompt = (button: HTMLElement, { thread, fillPrompt }: Surroundings) => {
   const panel = button.closest('.md-next-panel')
   if (!panel) return

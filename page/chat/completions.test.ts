@@ -10,7 +10,7 @@ const tools: Tool[] = [{ type: 'function', function: { name: 'agenda' } }]
 const messages: Turn[] = [{ role: 'user', content: 'Oi' }]
 const signal = new AbortController().signal
 
-test('the turn of a model comes as it wrote it; one that says nothing is an empty turn', async () => {
+test('a model’s turn is returned unchanged, and a response without a message as an empty turn', async () => {
   const message = {
     role: 'assistant',
     content: '',
@@ -31,7 +31,7 @@ test('the turn of a model comes as it wrote it; one that says nothing is an empt
   })
 })
 
-test('a model that refuses all tools is told apart, but only where it was given some', async () => {
+test('a model without support for tools gives an error of its own, but only if it was given tools', async () => {
   const words = 'This model has no Tool support'
   const late = { status: 400, error: 'A API recusou o pedido: {texto}', values: { texto: words } }
   for (const refuse of [
@@ -52,7 +52,7 @@ test('a model that refuses all tools is told apart, but only where it was given 
   expect(refusal.code).toBeUndefined()
 })
 
-test('a server that streams no calls gives whole turns with tools, and still streams what it says without them', async () => {
+test('a server that cannot stream tool calls is asked without streaming, but only for turns with tools', async () => {
   api.answer = asked =>
     asked.body.stream && asked.body.tools
       ? asked.refuse(500, { error: { code: 500, message: 'Cannot use tools with stream' } })
@@ -65,7 +65,7 @@ test('a server that streams no calls gives whole turns with tools, and still str
   }
 })
 
-test('that the pictures were not taken is heard before the answer', async () => {
+test('the caller hears before the answer that the API refused the pictures', async () => {
   api.answer = asked => {
     asked.raw('data: {"velmora_unseen":true}\n')
     says('Não vejo nada.')(asked)

@@ -6,15 +6,15 @@ import type { ModelRequest } from './request'
 
 /** A model's turn in a conversation with tools. */
 export interface AgentTurn {
-  /** As the model wrote it, with its `tool_calls`: it goes back so with the next request. */
+  /** The model's message with its `tool_calls`, unchanged: the next request has to send it back like that. */
   message: Turn
   finishReason: string
   usage: Record<string, unknown> | null
 }
 
 /**
- * Asks for the next turn of a conversation in which the model may call tools. Nothing is framed or cut. It comes as a stream: a
- * model that writes for minutes isn't taken for one that is silent.
+ * Asks a model for its next turn in a conversation with tools, with exactly these messages. The answer is streamed, so that a
+ * model which writes for minutes doesn't run into a timeout.
  */
 export const llmCompletionsOnce = async (
   messages: Turn[],

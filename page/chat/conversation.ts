@@ -14,7 +14,7 @@ import { statusOf } from './status'
 import { wordsOf } from './transcript'
 import { asksForChannel } from './turn'
 
-/** Roughly, from the length of its text. */
+/** A message's estimated height in px, by the length of its text. */
 const likelyHeight = ({ role, content = '', inactive, isWorkspaceContext }: ChatMessage) => {
   if (isWorkspaceContext) return 0
   if (inactive) return 40
@@ -23,8 +23,8 @@ const likelyHeight = ({ role, content = '', inactive, isWorkspaceContext }: Chat
 }
 
 /**
- * What a bubble is drawn from. While a reply arrives its texts are left out: they are drawn as they grow. Cards of features
- * change without their message changing, and so does the notice that tests a connection.
+ * The values that a bubble depends on; null if it has to be redrawn each time, as cards of features and the notice with the
+ * connection test. The texts of a reply that is being written are left out: `live.ts` draws them.
  */
 const traits = (thread: Thread, message: ChatMessage, at: number) => {
   if (message.isCofreBlock || kindOf(message)) return null
@@ -39,7 +39,7 @@ const statusLines = (thread: Thread) => {
   return views.map(view => html`<div class="line">${view()}</div>`)
 }
 
-/** Stands at the end of a thread that waits for its first answer. */
+/** Shown below the messages while the thread waits to hear if its channel is open. */
 const typing = () => html`<div class="bubble ai typing">
   <div class="row who"><strong>${getAILabel()}</strong></div>
   ${typingDots()}
@@ -57,7 +57,7 @@ const restoreBanner = (thread: Thread) => {
   </div>`
 }
 
-/** The conversation of a thread, for one place of the page. */
+/** Creates the list of a thread's messages. */
 const newConversation = (thread: Thread): List<ChatMessage> =>
   newList<ChatMessage>({
     thread,
@@ -73,7 +73,7 @@ const newConversation = (thread: Thread): List<ChatMessage> =>
 
 let open: List<ChatMessage> | undefined
 
-/** The open conversation, for the screens that show it. */
+/** The messages of the open thread, for any screen. */
 export const messageList = () => {
   const thread = activeThread()
   if (!thread) return nothing
@@ -81,7 +81,7 @@ export const messageList = () => {
   return open.view()
 }
 
-/** Brings a message into sight and marks it for a moment. */
+/** Scrolls to a message and highlights it for a moment. */
 export const navigateToFavorite = (thread: Thread, at: number) => {
   const message = thread.messages[at]
   if (!message || message.inactive) return

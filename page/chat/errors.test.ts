@@ -25,7 +25,7 @@ beforeEach(() => {
   state.featuresEpoch = 1
 })
 
-test('requests that fail together over a stale catalogue share one reload, and wait for it', async () => {
+test('requests that fail together because of an outdated list of models wait for one common reload', async () => {
   let loaded!: () => void
   invalidateUserFeatures.mockReturnValue(
     new Promise<void>(done => {
@@ -45,7 +45,7 @@ test('requests that fail together over a stale catalogue share one reload, and w
   expect(invalidateUserFeatures).toHaveBeenCalledTimes(2)
 })
 
-test('neither another refusal nor another account’s late one reloads the catalogue', async () => {
+test('other errors, and late ones of another account, do not reload the list of models', async () => {
   await aiServerError(409, '{"error":"Em uso."}', 1)
   await aiServerError(409, STALE, 0)
   expect(invalidateUserFeatures).not.toHaveBeenCalled()
@@ -60,12 +60,12 @@ test.each([
   ['temperature must be in 0..2', 'Erro ao conectar: temperature must be in 0..2. Tente novamente.'],
 ])('a reply that failed with %j', (message, text) => expect(explained(new Error(message)).message).toContain(text))
 
-test('a limit is told in its own words', () => {
+test('a limit is reported in the service’s own words', () => {
   const limit = 'Você chegou ao limite diário de mensagens (3). Ele recomeça em 5 h.'
   expect(explained(Object.assign(new Error(limit), { status: 429 })).message).toBe(limit)
 })
 
-test('a reply that failed says why in the language of the moment', async () => {
+test('the error of a failed reply is shown in the current language', async () => {
   const { words } = explained(offline())
   const message = failed({ message: 'como era', words })
   expect(failureOf(message)).toBe('Erro ao conectar: Falha de conexão. Verifique sua internet. Tente novamente.')

@@ -8,12 +8,12 @@ import { failure, type Said } from '../kernel/language'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 
-/** A failed request; the message is for people. */
+/** A failed request. Its message is what people read. */
 export type RequestError = Error & {
   words?: Said
-  /** The chosen model has left the account's catalogue, or can't call tools. */
+  /** The chosen model is no longer in the account's list, or can't call tools. */
   code?: 'MODEL_CATALOG_STALE' | 'AGENT_SEM_SUPORTE_TOOLS'
-  /** What the service or the local server answered with. */
+  /** The HTTP status of the response. */
   status?: number
   /** Seconds after which the same may be asked again. */
   after?: number
@@ -21,12 +21,12 @@ export type RequestError = Error & {
   isOffline?: boolean
 }
 
-/** What went wrong, as data where the words are ours. */
+/** Why something failed: untranslated if the program wrote the text, so that it can be shown in any language. */
 export const reasonOf = ({ words, message }: RequestError) => words ?? message
 
 const STALE = 'MODEL_CATALOG_STALE'
 
-/** What a refused request says to people, whoever refused it. */
+/** The error for a refused request, by the response of the service or of a local server. */
 const refusalIn = (status: number, body: string): RequestError => {
   const read = parsed<Partial<Refused> & { error?: { message?: string } }>(body)
   if (status === 409 && read?.error === STALE) {
@@ -34,7 +34,7 @@ const refusalIn = (status: number, body: string): RequestError => {
     return Object.assign(stale, { code: STALE } as const)
   }
   if (read?.error && refusalText(read)) return Object.assign(failure(read.error, read.values), { after: read.after })
-  // A local server tells its errors as a record.
+  // Local servers send `{ error: { message } }`.
   if (read?.error?.message) return new Error(String(read.error.message))
   return failure('Erro do servidor {n}: {texto}', { n: status, texto: body.slice(0, 200) })
 }
@@ -46,8 +46,8 @@ globalThis.addEventListener?.('beforeunload', () => {
 })
 
 /**
- * A window that closes or loads anew loses its connections before it ends: in Firefox at once, however long the next page
- * takes to come. What it stored last says already that the answer was interrupted, so a failure is told after this.
+ * Wait for this before telling the person about a lost connection. A window that closes or reloads loses its connections before
+ * it ends, in Firefox at once, and its answer is already stored as interrupted.
  */
 export const unlessClosing = async () => {
   await pause(300)
@@ -56,7 +56,7 @@ export const unlessClosing = async () => {
 
 let recovery: Promise<void> | undefined
 
-/** Loads the account's catalogue again, once for all requests that failed over it: they are what the person hears about. */
+/** Reloads the list of models, once for all requests that failed over it. Never rejects: people see those requests' errors. */
 const reloadCatalogue = () => {
   recovery ??= Promise.resolve(services.models?.invalidateUserFeatures())
     .catch(() => {})
@@ -66,7 +66,7 @@ const reloadCatalogue = () => {
   return recovery
 }
 
-/** The error of a refused request. When the model is gone, the selectors show the fresh catalogue before it is told. */
+/** The error for a refused request. If the model no longer exists, the list of models is reloaded before this resolves. */
 export const aiServerError = async (status: number, body: string, epoch: number): Promise<RequestError> => {
   const error = Object.assign(refusalIn(status, body), { status })
   if (error.code === STALE && epoch === state.featuresEpoch) await reloadCatalogue()
@@ -76,10 +76,10 @@ export const aiServerError = async (status: number, body: string, epoch: number)
 export const stopped = () => failure('Resposta interrompida antes de começar. Envie de novo quando quiser.')
 export const stoppedEarly = () => stopped().message
 
-/** What is said of an answer that its model would have gone on with. */
+/** The error of an answer that was cut off before the model had finished. */
 export const cutFailure = (cut: Cut) => failure(CUT_WORDS[cut])
 
-/** What a failure says that has nothing to do with the connection, so that trying again doesn't help. */
+/** The error as people read it, if trying again won't help: a missing permission, a limit, or a conversation that is too long. */
 export const ownWords = (error: RequestError): RequestError | undefined => {
   if (error.status === 403 || error.status === 429) return error
   if (!isTooLong(error.message)) return
@@ -88,7 +88,7 @@ export const ownWords = (error: RequestError): RequestError | undefined => {
   )
 }
 
-/** What stands in the place of a reply that failed. */
+/** The error that is shown in place of a failed reply. */
 export const explained = (error: RequestError): RequestError => {
   if (error.name === 'AbortError') return stopped()
   const erro = error.words ?? error.message.replace(/\.$/, '')

@@ -6,14 +6,14 @@ interface Shown {
   name?: string
   color?: string
   avatar?: string | null
-  /** False: they have gone. */
+  /** False once the person has left. */
   online?: boolean
 }
 
-/** What gives an element the colour of a person, as their device wrote it. */
+/** The style for an element in a person's colour. Their own device sent that colour, so it is checked. */
 export const inColorOf = (color?: string) => `--who: ${coopSafeColor(color) || 'var(--accent)'}`
 
-/** Somebody of a room in a circle: their photo, or their initials in their colour. */
+/** A person of a room, as a circle with their photo, or with their initials in their colour. */
 export const coopFace = ({ name, color, avatar, online }: Shown, title?: string) => {
   const photo = coopSafeUrl(avatar)
   return html`<span

@@ -24,7 +24,7 @@ const menu = newMenu('.thread-folder')
 const project = (folder?: Folder) =>
   html`<i style=${folder ? `color: ${folder.color}` : ''}>${icon(folder?.icon ?? 'folder')}</i><span class="cut">${projectName(folder)}</span>`
 
-/** All folders, and none, to pick one. */
+/** The list of projects, and "none", to pick from. */
 const choices = (leave: () => void) => {
   const entry = (folder?: Folder) => html`<button
     aria-current=${folder === folderById(activeThread()?.folder)}
@@ -50,7 +50,7 @@ const folderMenu = () => {
 }
 threadHeader.add({ name: 'folder', order: 60, view: folderMenu })
 
-/** A narrow bar has no room for the button. */
+/** A phone has this dialog in the thread's menu, since its top bar has no room for the button. */
 const chooseFolder = () => {
   const close = openDialog({
     title: t('Projeto desta thread'),

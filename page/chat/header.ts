@@ -19,7 +19,7 @@ import { archiveCurrentThread, saveAsHtml } from './archive'
 import { threadKindBadge } from './kind-chooser'
 import { promptField } from './prompt'
 
-/** What stands in the top bar behind an open thread's title. */
+/** The parts of the top bar after an open thread's title. */
 export const threadHeader = newTable<Piece>()
 
 /** The entries of the menu of an open thread. */
@@ -29,7 +29,7 @@ export const threadActions = newTable<
     /** Portuguese; translated when shown. */
     label: string
     act: (thread: Thread) => void
-    /** Whether it shows at all. */
+    /** If this returns false, the entry is hidden. */
     when?: () => boolean
   }
 >()
@@ -47,10 +47,10 @@ threadActions.add(
   },
 )
 
-/** A title that is being typed: neither a redraw nor a name that a model gives meanwhile takes it away. */
+/** The title while it is being typed. Neither a redraw nor a title that a model gives meanwhile replaces it. */
 const own = ownState('threadHeader', () => ({ typedTitle: null as { thread: Thread; text: string } | null }))
 
-/** Gives the open thread the title that was typed. An empty one is no name, so the last one stays. */
+/** Saves the title that was typed. An empty one is ignored. */
 const updateChatTitle = () => {
   const { thread, text } = own.typedTitle ?? {}
   own.typedTitle = null
@@ -73,12 +73,12 @@ const titleField = (thread: Thread) => {
     if (event.isComposing) return
     if (event.key === 'Escape') own.typedTitle = null
     if (event.key !== 'Escape' && event.key !== 'Enter') return
-    // Whoever has named a thread writes on in it, and this key is none of that.
+    // The focus moves to the prompt box, which must not get this key.
     event.preventDefault()
     ;(event.target as HTMLElement).blur()
     writeOn(promptField())
   }
-  // The unseen copy of the text gives the field its width.
+  // The invisible copy of the text gives the field its width.
   return html`<h1 class="thread-title" title=${about(thread)}>
     <span aria-hidden="true">${text}</span>
     <input
@@ -127,7 +127,7 @@ threadHeader.add(
   { name: 'actions', order: 90, view: actionsMenu },
 )
 
-/** Who uses the keyboard goes on from the card of the thread that they leave. */
+/** Returns to the grid. After a key press, the focus moves to the thread's card there. */
 const back = ({ id }: Thread, event: MouseEvent) => {
   showScreen('grid')
   if (!event.detail) redraw(() => document.querySelector<HTMLElement>(`.card[data-id="${id}"] .continue-btn`)?.focus())

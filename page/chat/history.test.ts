@@ -92,7 +92,7 @@ test.each(cases)('%s', (_, messages, expected) => {
   expect(read(construirApiMessagesChat(thread(messages)))).toEqual(expected)
 })
 
-test('inside a room of two, an unsigned prompt is the creator’s', () => {
+test('in a room of two, a prompt without an author counts as the thread creator’s', () => {
   const asked = thread([{ content: 'Oi' }, { role: 'ai', content: 'Olá' }], {
     userContext: { name: 'Ana', context: '' },
   })
@@ -105,7 +105,7 @@ test('inside a room of two, an unsigned prompt is the creator’s', () => {
 describe('the budget', () => {
   const long = (letter: string) => letter.repeat(70_000)
 
-  test('drops the oldest turns, never a system message, and puts the summary in their place', () => {
+  test('replaces the oldest turns by the summary, but never drops a system message', () => {
     const atualizarResumoThread = vi.fn()
     services.naming = { atualizarResumoThread } as unknown as typeof services.naming
     const turns = [
@@ -122,15 +122,15 @@ describe('the budget', () => {
 
     const known = construirApiMessagesChat(thread(turns, { autoResumo: { texto: 'Falamos de a.', ate: 2, em: 1 } }))
     expect(known[1].content).toMatch(/\nFalamos de a\.$/)
-    // The others in a room may not have read all that it sums up.
+    // The others in a room may not have read all that the summary covers.
     room(2)
     const shared = construirApiMessagesChat(thread(turns, { autoResumo: { texto: 'Falamos de a.', ate: 2, em: 1 } }))
     expect(shared[1].content).not.toContain('Falamos de a.')
-    // It gets a summary of what they have.
+    // The room gets a summary of its own.
     expect(atualizarResumoThread).toHaveBeenCalledTimes(2)
   })
 
-  test('leaves two messages however long they are, and system messages alone as they are', () => {
+  test('always keeps the last two messages and all system messages, however long they are', () => {
     const two = construirApiMessagesChat(
       thread([{ content: long('a') }, { content: long('b') }, { content: long('c') }]),
     )
@@ -151,14 +151,14 @@ describe('analyses of documents', () => {
   const many = Array.from({ length: 60 }, (_, at) => card(`${at}.md`, 3000))
   const texts = (list: { content: string }[]) => list.map(({ content }) => content)
 
-  test('never take the room of what a question goes on with', () => {
+  test('never push out the exchange before a question', () => {
     const told = texts(construirApiMessagesChat(thread([{ content: 'Antes' }, ...exchange, ...many, asked])))
     expect(told.filter(text => text.length < 100)).toEqual(['Qual é o contrato 44?', 'O da Alvorada.', asked.content])
     expect(told.at(-2)).toContain('59.md')
     expect(told.join('').length).toBeLessThan(CHAT_HIST_ORCAMENTO + 500)
   })
 
-  test('go with a prompt until the model has room for it, which still knows what it is about', async () => {
+  test('are left out until the model accepts the length, and the exchange before the question stays', async () => {
     const one = thread([...exchange, ...many, asked])
     const ask = vi.fn(async (history: ApiMessage[]) => {
       if (texts(history).join('').length > 2000) throw new Error('The prompt is too long')
@@ -174,7 +174,7 @@ describe('analyses of documents', () => {
   })
 })
 
-test('the newest instruction comes last, and an agent is not told about the tools that it has', () => {
+test('the newest instruction comes last, and an agent gets no text about its tools', () => {
   briefings.add(
     { name: 'skills', order: 10, text: () => 'skills' },
     { name: 'tools', order: 20, text: (_, forAgent) => (forAgent ? '' : 'tools') },

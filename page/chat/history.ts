@@ -12,16 +12,16 @@ import { memoryOf } from './transcript'
 export interface ApiMessage {
   role: 'system' | 'user' | 'assistant'
   content: string
-  /** Keys of the pictures that go with it, for a model that sees. */
+  /** Keys of the message's pictures in the file store, for a model with vision. */
   imageRefs?: string[]
-  /** It asks about nothing but its pictures. */
+  /** The prompt is only about its pictures, so an answer without them makes no sense. */
   isOfPictures?: boolean
 }
 
 /** How many characters of a conversation go with a request. */
 export const CHAT_HIST_ORCAMENTO = 120_000
 
-/** Cards and rewound messages stay with the person, unless a card says what the model reads in its place. */
+/** Whether models read a message: not if it is hidden, and a card only if it has a text for them. */
 const isRead = (message: ChatMessage) =>
   !message.inactive &&
   !message.picture &&
@@ -56,10 +56,7 @@ const apiMessage = (message: ChatMessage, signed: (text: string) => string, inBa
   return { role: 'user', content: signed(content) }
 }
 
-/**
- * What goes to the model inside of the last prompt and is never stored with it: data from elsewhere, which the person
- * hands over and nobody instructs with.
- */
+/** Data from outside, sent within the last prompt and never stored. In a system message, it might pass for an instruction. */
 export const enclosures = newTable<
   Row & { text(thread: Thread, prompt: ChatMessage, messages: ChatMessage[]): string | undefined }
 >()
@@ -69,19 +66,18 @@ const SUMMED_UP = '[Resumo automático da conversa até aqui — contexto conden
 const lengthOf = (history: ApiMessage[]) => history.reduce((sum, { content }) => sum + content.length, 0)
 
 const isTurn = ({ role }: ApiMessage) => role !== 'system'
-/** Instructions are system messages too. */
+/** Instructions are system messages too, so cards are told apart by their first words. */
 const isCard = ({ content }: ApiMessage) => content.startsWith(ANALYSIS) || content.startsWith(IN_BASE)
 
-/** What was said since one of the last prompts. */
+/** The messages since one of the last prompts, counted from the end. */
 const turnsSince = (history: ApiMessage[], prompts: number) => {
   const asked = history.flatMap(({ role }, at) => (role === 'user' ? at : []))
   return history.slice(asked.at(-prompts) ?? 0).filter(isTurn)
 }
 
 /**
- * Leaves out what is oldest where a history is longer than this, be it said or read. What is asked stays always, with the
- * exchange before it, which "and when is it due?" is about; and so do instructions. What was summed up of the thread takes
- * the place of the others.
+ * Leaves out the oldest messages and document cards until a history fits into the budget, and adds the thread's summary instead.
+ * Instructions always stay, and so does the last prompt, with the exchange before it: "and when is it due?" makes no sense alone.
  */
 const within = (thread: Thread, all: ApiMessage[], budget: number, stays = turnsSince(all, 2)): ApiMessage[] => {
   let total = lengthOf(all)
@@ -101,18 +97,18 @@ const within = (thread: Thread, all: ApiMessage[], budget: number, stays = turns
   return history
 }
 
-/** The newer half of a history. A model that has no room for the last exchange either gets the prompt alone; null after that. */
+/** The newer half of a history. If that is no shorter, only the last prompt; null if nothing can be left out. */
 const halved = (thread: Thread, history: ApiMessage[]) =>
   [2, 1]
     .map(prompts => within(thread, history, lengthOf(history) / 2, turnsSince(history, prompts)))
     .find(shorter => lengthOf(shorter) < lengthOf(history)) ?? null
 
-/** How long a thread's conversation was when a model last had no room for it. */
+/** The length of a thread's history when a model last refused it as too long. */
 const refused = new WeakMap<Thread, { model: string; length: number }>()
 
 /**
- * Asks with less and less of a conversation until it fits into the model, whose room nobody knows before: without its oldest
- * turns it still goes on. Each try may search the web anew, so the next prompt begins with what went in.
+ * Leaves out more and more of a conversation's beginning until the model accepts its length, since nobody knows the limit before.
+ * Each try may search the web again, so the next prompt starts with what was accepted.
  */
 export const askWithLess = async <Answer>(
   { thread, provider, model }: ModelRequest,
@@ -134,7 +130,10 @@ export const askWithLess = async <Answer>(
   }
 }
 
-/** The same for a question that holds what it is about: it is asked of less and less, but of no less than `least`. */
+/**
+ * Asks a model about a long text. `most` is how many characters of it `ask` may use: it is halved, down to `least`, as long as
+ * the model refuses the question as too long.
+ */
 export const askOfLess = async <Answer>(
   most: number,
   least: number,
@@ -149,9 +148,8 @@ export const askOfLess = async <Answer>(
 }
 
 /**
- * A conversation as a model reads it: without cards, signed by its people, and no longer than the budget. In a room it is what
- * the room knows. Where the answer draws on the thread's bases, they tell what their documents say, and the cards only name
- * them.
+ * A conversation as a model reads it: without cards, and within the budget. In a room, it has only the room's messages, with the
+ * names of their authors. With `drawsOnBases`, the knowledge base supplies the texts of documents, so their cards only name them.
  */
 export const construirApiMessagesChat = (thread: Thread, all = thread.messages, drawsOnBases = false): ApiMessage[] => {
   const messages = services.coop?.heard(thread, all) ?? all
@@ -172,10 +170,10 @@ export const construirApiMessagesChat = (thread: Thread, all = thread.messages, 
   return within(thread, history, CHAT_HIST_ORCAMENTO)
 }
 
-/** What features tell the model besides the conversation. An agent is given tools themselves, and needs no text about them. */
+/** Instructions that features add to a conversation. An agent has its tools directly, and needs no text about them. */
 export const briefings = newTable<Row & { text(thread: Thread, forAgent: boolean): string | undefined }>()
 
-/** The conversation, and behind it what only this request is told. The newest instruction is the last. */
+/** The conversation, followed by the instructions for this request alone. The newest one, `directive`, comes last. */
 export const apiMessagesChatComDiretivas = (
   thread: Thread,
   directive = '',

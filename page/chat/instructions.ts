@@ -1,4 +1,4 @@
-/** What the screen draws, so that a model writes nothing else. */
+/** Tells the model which formats the page can show. */
 const SCREEN = `A tela mostra Markdown simples: títulos, listas, tabelas, citações, negrito, itálico, links e blocos de código. Ela não mostra LaTeX nem HTML: escreva fórmulas em texto comum, com os próprios sinais, como x² + √y ≤ 10.`
 
 const MARKERS = {
@@ -46,12 +46,12 @@ ${MARKERS.options} o bloco abre com [[OPCOES]] e fecha com [[/OPCOES]], cada mar
 
 Termine com 1 frase direta sobre o que foi entregue (que função foi escrita, o que foi corrigido) entre [[RESUMO]] e [[/RESUMO]], sempre a última coisa da resposta. Deixe-a de fora só em respostas triviais de uma linha.`
 
-/** What each mode of a thread tells the model first, and how freely the model may choose its words. */
+/** The system prompt and the temperature of each mode. */
 const MODE_CONFIG: Record<string, { systemPrompt: string; temperature?: number }> = {
   texto: { systemPrompt: SYSTEM_PROMPT, temperature: 0.7 },
   codigo: { systemPrompt: CODE_SYSTEM_PROMPT, temperature: 0.2 },
   imagem: { systemPrompt: SYSTEM_PROMPT, temperature: 0.7 },
 }
 
-/** A mode that a newer build stored counts as text, without a temperature. */
+/** A mode that only a newer version knows counts as text, without a temperature. */
 export const modeConfig = (mode: string) => MODE_CONFIG[mode] ?? { systemPrompt: SYSTEM_PROMPT }

@@ -11,7 +11,7 @@ import { checkLocalServerOnline, needsKind, providerFor, setThreadKind, synced }
 import { activeThread, isVault, type Thread, type ThreadKind } from '../threads/thread'
 import { promptField } from './prompt'
 
-/** What it means that a public link ends. */
+/** Explains what happens when a public link ends. */
 export const endOfLink = () =>
   t('Quem tem o link deixa de ler a conversa, e ele não volta: um novo terá outro endereço.')
 
@@ -29,10 +29,10 @@ export const toggleThreadKind = async () => {
   if (await sure(text, t('Enviar para a nuvem'))) setThreadKind(thread, 'sync')
 }
 
-/** Somebody waits to hear whether their own model server answers. */
+/** Whether a test of the person's own model server is running. */
 const own = deviceState({ isTestingLocal: false })
 
-/** The button of the notice that a Vault thread shows when nothing was sent. */
+/** Tests the connection after a Vault thread could send nothing. */
 const recheckLocalServer = async () => {
   if (own.isTestingLocal) return
   own.isTestingLocal = true
@@ -50,7 +50,7 @@ export const recheckButton =
   ${own.isTestingLocal ? html`${spinner()}Testando...` : html`${icon('refresh-cw')}Testar conexão`}
 </button>`
 
-/** Tells how to get a model of one's own, as the deployment explains it or else in short. */
+/** Explains how to get a local model: with the deployment's own guide, if there is one. */
 const cofreSaibaMais = () => {
   if (settings.localGuide) return window.open(settings.localGuide, '_blank', 'noopener')
   return tell(
@@ -60,10 +60,10 @@ const cofreSaibaMais = () => {
   )
 }
 
-/** What was to be sent when the question was asked. */
+/** The prompt that waits for the choice of a kind. */
 let waiting: { thread: Thread; send: () => void } | undefined
 
-/** Chosen with the keyboard, the button goes away with the focus: it is the prompt's turn. */
+/** Sets the kind, and sends the prompt that has waited for it. After a key press, the focus moves to the prompt box. */
 const choose = (thread: Thread, kind: ThreadKind, event: MouseEvent) => {
   setThreadKind(thread, kind)
   if (waiting?.thread === thread) waiting.send()
@@ -71,14 +71,14 @@ const choose = (thread: Thread, kind: ThreadKind, event: MouseEvent) => {
   if (!event.detail) redraw(() => promptField()?.focus())
 }
 
-/** The chat of the start screen asks nobody: its first prompt makes a Synced thread. */
+/** Whether the person has to choose the thread's kind. On the start screen, the first prompt makes a thread Synced instead. */
 export const asksForKind = (thread: Thread) =>
   needsKind(thread) && !(thread === state.openChat && state.view === 'grid')
 
-/** Stands below the messages of a new thread until the person chose. */
+/** Shown below the messages of a new thread until the person has chosen its kind. */
 export const threadKindChooser = (thread: Thread) => {
   if (!asksForKind(thread)) return nothing
-  // A click leaves the focus in the prompt box.
+  // Keeps the focus in the prompt box after a click.
   return html`<section
     class="line thread-kind-chooser"
     data-thread=${thread.id}
@@ -111,29 +111,26 @@ export const threadKindChooser = (thread: Thread) => {
   </section>`
 }
 
-/**
- * Something was to be sent before the choice: shows where to choose, and answers what the person is told. Whoever has said
- * to send it need not say so again: `send` follows the choice.
- */
+/** Points to the choice of a kind when a prompt needs one, and returns what to tell the person. `send` runs after the choice. */
 export const exigirEscolhaDeTipo = (thread: Thread, send?: () => void) => {
   waiting = send && { thread, send }
   for (const chooser of document.querySelectorAll<HTMLElement>(`.thread-kind-chooser[data-thread="${thread.id}"]`)) {
     chooser.scrollIntoView({ behavior: 'smooth', block: 'center' })
     chooser.classList.remove('tkc-pedindo')
-    // Read once, so that the animation starts again.
+    // Reading the width restarts the animation.
     void chooser.offsetWidth
     chooser.classList.add('tkc-pedindo')
   }
   return t('Escolha primeiro: Sincronizada (nuvem) ou Modo Cofre (só neste aparelho).')
 }
 
-/** Whether anything of a thread may go to a model now. If not, the person learns why. */
+/** Whether a thread may send anything to a model now. If not, the person is told why. */
 export const mayAsk = (thread: Thread) => {
   if (needsKind(thread)) coopToast(exigirEscolhaDeTipo(thread))
   return !needsKind(thread) && !services.guests?.coopGuestBloqueiaPrompt()
 }
 
-/** Whose model answers this person in a room. A guest without an account has that of whoever let them in. */
+/** Says whose model answers this person in a room. A guest without an account uses the host's. */
 const ownModel = (thread: Thread) => {
   if (providerFor(thread)?.provider === 'local') return t('Compartilhada · sua IA local')
   return state.currentUser?.guest ? t('Compartilhada · IA do anfitrião') : t('Compartilhada · sua IA na nuvem')
@@ -161,7 +158,7 @@ export const threadKindBadge = () => {
   const thread = activeThread()
   if (!thread || needsKind(thread)) return nothing
   if (services.coop?.isInRoom(thread)) {
-    // People read first that it is a room, and whose model answers them there.
+    // In a room, the badge says that the thread is shared, and whose model answers.
     const title = t('Compartilhada: todos na sala leem o que se escreve aqui. Clique para saber mais.')
     return badge('accent kind-shared', title, 'users', ownModel(thread), () => tellShared(thread))
   }

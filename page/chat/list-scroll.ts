@@ -1,37 +1,37 @@
 const READ_SCROLL_PX_POR_SEG = 50
-/** How quickly the list goes after what grows, in ms. */
+/** Time constant with which the list moves to a message that it will follow, in ms. */
 const EASE = 50
 
-/** How long browsers take at most to begin what a wheel or a key asks for, in ms. Some glide there, a pixel at first. */
+/** How long browsers take at most to start scrolling after a wheel or key event, in ms. Some start with a single pixel. */
 const BEGINS = 200
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ']
 
-/** How a list scrolls. It keeps to its end only while the person is there; their own scrolling always wins. */
+/** Controls how a list scrolls. It follows its end only while the person has it in view, and their own scrolling always wins. */
 export const newScroll = () => {
   let list: HTMLElement | null = null
   let atEnd = true
   let lastTop = 0
-  /** When it last moved to its end, which goes further down with each stretch that comes into sight. */
+  /** When the list last moved to its end, which is further down after each stretch of messages that becomes visible. */
   let arriving = 0
-  /** Somebody presses on the list, perhaps to mark words, or has just begun to scroll: it stands still. */
+  /** The person presses on the list, perhaps to select text, or has just begun to scroll: it must not move by itself. */
   let held = false
   let begun = 0
-  /** A message that the list leads the reader through. One that ended at once is still brought into sight. */
+  /** The message that the list follows at reading pace. Even one that is complete at once is scrolled to first (`arrived`). */
   let reading: { frame: number; arrived: boolean; ended: boolean } | null = null
-  /** The person has just sent something: whatever else comes before its answer begins, they are brought there. */
+  /** The person has just sent something, and will be taken to its answer, whatever is added before that. */
   let awaiting = false
-  /** The end of the last message was in sight when something was added that nobody waited for. */
+  /** The end of the last message was visible when something was added unasked. */
   let endSeen = false
 
   const limit = () => list!.scrollHeight - list!.clientHeight
 
-  /** How much of the messages lies below what is in sight. Some room is always kept below them. */
+  /** How many px of the messages lie below the visible part, not counting the space that is always kept at the end. */
   const below = () =>
     limit() - list!.scrollTop - Number.parseFloat(getComputedStyle(list!.firstElementChild!).paddingBottom) + 12
 
   /**
-   * Shows whether there is more below. At its end, the list is kept there: if the browser kept some message in its place, the
-   * list would go up when what is above becomes lower, as it does when a person scrolls.
+   * Shows the button to the end if there is more below. At the end, turns off the browser's scroll anchoring: when something
+   * above shrinks, that would move the list up, as if the person had scrolled.
    */
   const mark = () => {
     if (!list) return
@@ -50,7 +50,7 @@ export const newScroll = () => {
     mark()
   }
 
-  /** What all in the list takes of its height. */
+  /** The height of all that is in the list, in px. */
   const filled = () => {
     let height = 0
     for (const part of list!.firstElementChild!.children) height += (part as HTMLElement).offsetHeight
@@ -58,8 +58,8 @@ export const newScroll = () => {
   }
 
   /**
-   * While the list leads, it is never lower than in the last frame before all is laid out: WebKit lays out words that are drawn
-   * anew as if they were gone at first, and would take a list that stands at its end back by their lines.
+   * While following a message, the list keeps at least the height of the last frame. WebKit lays out redrawn text as if it was
+   * gone at first, which would move a list at its end up by those lines.
    */
   const keepHeight = () => {
     const lines = list!.firstElementChild as HTMLElement
@@ -82,10 +82,10 @@ export const newScroll = () => {
 
   const scrolled = () => {
     const top = list!.scrollTop
-    // Browsers tell late where the list was led, maybe once the person has taken over.
+    // Events for the list's own moves come late, perhaps when the person has taken over already.
     if (top === lastTop) return
     const isUp = top < lastTop
-    // Only a way up leaves the end, or being led: the list also grows away from under a reader who did nothing.
+    // Only scrolling up, or following a message, leaves the end: the list may also grow while the person does nothing.
     if (limit() - top < (held && isUp ? 1 : 24)) atEnd = true
     else if (isUp || reading?.frame) atEnd = false
     if (isUp) endSeen = false
@@ -93,7 +93,7 @@ export const newScroll = () => {
     mark()
   }
 
-  /** From here on the person scrolls, until the next message begins. */
+  /** Stops following: the person scrolls, until the next message begins. */
   const takeOver = () => {
     if (!reading) return
     leave()
@@ -111,11 +111,11 @@ export const newScroll = () => {
     mark()
   }
 
-  /** What follows the end would stop a browser that glides before it has gone anywhere. */
+  /** Following the end would cancel smooth scrolling before it has moved, so the list holds still for a moment. */
   const beginToScroll = () => {
     hold()
     clearTimeout(begun)
-    // The frame then tells where the browser has come by now, however late it is.
+    // By the next frame, the browser has reported how far it has scrolled, however late it is.
     begun = window.setTimeout(() => {
       requestAnimationFrame(() => {
         letGo()
@@ -127,17 +127,17 @@ export const newScroll = () => {
     if (SCROLL_KEYS.includes(key) && !(target as Element).matches('input, select, textarea')) beginToScroll()
   }
 
-  /** How far the row's text begins below the list's upper edge. */
+  /** The distance from the list's upper edge to the row's text, in px. */
   const placeOf = (row: Element) => {
     const frame = list!.getBoundingClientRect()
-    // The page may be enlarged, and the list counts its own pixels.
+    // With CSS zoom, `scrollTop` and rectangles count different pixels.
     return ((row.getBoundingClientRect().top - frame.top) * list!.offsetHeight) / frame.height + 2
   }
 
   let end: (() => void) | undefined
 
   return {
-    /** Takes the elements of a list that was just made, or none when they have gone. It begins at its newest message. */
+    /** Gets the element of a new list, which starts at its newest message, or undefined when the element was removed. */
     begin(element: HTMLElement | undefined) {
       end?.()
       end = undefined
@@ -166,7 +166,7 @@ export const newScroll = () => {
       }
     },
 
-    /** Keeps to the end from the next change on. */
+    /** Follows the end from the next change on. */
     followEnd() {
       leave()
       atEnd = true
@@ -179,7 +179,7 @@ export const newScroll = () => {
       toEnd()
     },
 
-    /** Brings a message to the middle, or the beginning of one that is higher than the list. */
+    /** Scrolls a message to the middle, or its beginning to the top if it is higher than the list. */
     goTo(message: Element) {
       leave()
       atEnd = false
@@ -188,27 +188,27 @@ export const newScroll = () => {
       const glide = () =>
         message.scrollIntoView({ behavior: 'smooth', block: message.clientHeight < frame.height ? 'center' : 'start' })
       if (way < 3 * frame.height) return glide()
-      // What lies between is not laid out, so its place is known only once it is in sight.
+      // What lies in between isn't laid out, so the message's position is only known once it is visible.
       message.scrollIntoView({ block: 'center' })
       requestAnimationFrame(() => requestAnimationFrame(glide))
     },
 
-    /** Something is about to be added that nobody waits for: what is in sight stays where it is. */
+    /** To be called before something is added unasked: the visible part stays where it is. */
     standStill() {
       endSeen = !!list && !reading && !awaiting && below() < 0
       if (!reading && !awaiting && performance.now() - arriving > 500) atEnd = false
     },
 
-    /** It was added: an end that was in sight and is no more comes back, no further than it has to. */
+    /** To be called after something was added unasked: if the end was visible before, scrolls just enough to show it again. */
     settle() {
       if (list && endSeen && !held && below() > 0) list.scrollBy({ top: below(), behavior: 'smooth' })
       endSeen = false
     },
 
     /**
-     * Leads the reader through a message that has just begun. What was asked stays in sight until the message needs the room;
-     * from there on the list moves at reading pace, however fast the text comes. It ends with the message, or as soon as
-     * anybody else scrolls; and it does not begin while the person reads further up.
+     * Follows a message that has just begun. The prompt stays visible until the message needs the space; from there on, the list
+     * scrolls at reading pace, however fast the text comes. Ends with the message or as soon as the person scrolls, and doesn't
+     * start while they read further up.
      */
     lead(row: Element) {
       leave()
@@ -218,15 +218,15 @@ export const newScroll = () => {
       const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
       let position = 0
       let last = 0
-      /** Each change of the height that is kept has the browser lay out the list once more. */
+      /** The height in the last frame. Keeping another one costs a layout, so that is only done after a change. */
       let height = 0
-      /** Where this left the list and the row in it. */
+      /** Where the last step left the list and the row in it. */
       let left = { top: 0, place: 0 }
       const note = () => {
         left = { top: list!.scrollTop, place: placeOf(row) }
       }
 
-      /** Not so when the text above took another height, or the list became too short for where it stood. */
+      /** Whether the person has scrolled. If the text above changed its height, or the list became too short, they haven't. */
       const otherScrolled = (place: number) =>
         Math.abs(place - left.place) > 1 &&
         Math.abs(list!.scrollTop - left.top) > 1 &&
@@ -240,7 +240,7 @@ export const newScroll = () => {
         if (height < before) freeHeight()
         const place = placeOf(row)
         if (otherScrolled(place)) return takeOver()
-        // On the way there, the browser would take the list back to where it stood before something above became lower.
+        // Until the list has arrived at the message, scroll anchoring would undo its moves when something above shrinks.
         list.style.overflowAnchor = mine.arrived ? '' : 'none'
         const passed = last ? Math.min(time - last, 100) : 0
         last = time
@@ -267,7 +267,7 @@ export const newScroll = () => {
       }, 80)
     },
 
-    /** The message is complete: the list stays where it is. */
+    /** To be called when the message is complete: the list stays where it is. */
     endLead() {
       if (reading?.arrived) leave()
       else if (reading) reading.ended = true

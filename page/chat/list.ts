@@ -11,63 +11,63 @@ import { newScroll } from './list-scroll'
 import { catchUp } from './live'
 import { addList, type List, removeList } from './shown'
 
-/** What a list shows. Its messages are any records, of which each stays the same object while it changes. */
+/** What a list shows. Its messages may be any objects, if each stays the same object while it changes. */
 interface Listing<Message extends object> extends Surroundings {
   /** The messages as they stand now, the oldest first. */
   messages(): readonly Message[]
-  /** How one of them looks. */
+  /** Renders a message. */
   row(message: Message, at: number): unknown
   /**
-   * What that depends on: a message is drawn again when one of these has changed. Null for one that is drawn each time.
-   * Without this, it depends on the message's fields.
+   * The values that `row` depends on, by default all fields of the message. It is redrawn when one has changed, or each time if
+   * this returns null.
    */
   from?(message: Message, at: number): unknown[] | null
-  /** How high it will probably be, in px, so that the scroll bar tells the truth before a message is drawn. */
+  /** A message's estimated height in px, so that the scroll bar is right before the message is drawn. */
   height?(message: Message): number
-  /** What it says, for lists that may have thousands. */
+  /** A message's plain text, for lists that may have thousands of messages. */
   words?(message: Message): string
-  /** How many that follow each other are drawn and laid out together: more of them where they are low. */
+  /** How many messages make a stretch, which is drawn and laid out at once. Lists of low messages take more. */
   together?: number
-  /** Whether it is being written: the reader is led through one that begins before their eyes. */
+  /** Whether a message is being written. If it begins while the list is open, the list follows it. */
   grows?(message: Message): boolean
-  /** What stands below the messages. */
+  /** Whatever is shown below the messages. */
   below?(): unknown
 }
 
-/** A message's place in the list. */
+/** The element of a message. */
 interface Row {
   element: HTMLElement
-  /** What it was last drawn from. */
+  /** The values that it was last drawn from. */
   from: unknown[]
   grew: boolean
 }
 
-/** Some messages that follow each other. What is far from sight is neither drawn nor laid out, one stretch at a time. */
+/** A number of consecutive messages. Stretches far from the visible part are neither drawn nor laid out. */
 interface Stretch {
   element: HTMLElement
-  /** Whether it is in sight, or soon may be. The others are drawn again when they come near. */
+  /** Whether the stretch is visible or close to that. The others are only redrawn when they come near. */
   near: boolean
-  /** Until it is drawn for the first time, it is only as high as it will probably be. */
+  /** Until it is drawn for the first time, the stretch has an estimated height. */
   drawn: boolean
 }
 
-/** About how high a message with long code is, which is folded whatever its length, in px. */
+/** The approximate height of a message with long code, in px. Such code is folded, whatever its length. */
 const FOLDED = 400
 
-/** Makes a list for one place of the page, with a state of its own. */
+/** Creates a list for one place on the page. */
 export const newList = <Message extends object>(listing: Listing<Message>): List<Message> => {
   const { row: view, height = () => 60, together = 8, grows = () => false, thread } = listing
   const from = listing.from ?? (Object.values as (message: Message) => unknown[])
   const scroll = newScroll()
-  /** Where the stretches stand. */
+  /** The element that holds the stretches. */
   let lines: Element | null = null
   let stretches: Stretch[] = []
   let rows = new WeakMap<Message, Row>()
   let sight: IntersectionObserver
-  /** Its messages are drawn for the first time. */
+  /** The list is being drawn for the first time. */
   let isOpening = false
   let led: Message | null = null
-  /** How everything was shown when the list was last drawn. */
+  /** The `display` settings that the list was last drawn with. */
   let shown = ''
 
   const lead = (message: Message) => {
@@ -79,7 +79,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
 
   const messagesIn = (place: number) => listing.messages().slice(place * together, (place + 1) * together)
 
-  /** Hundreds of them are there quicker as one text. */
+  /** Adding hundreds of elements is faster as one HTML text. */
   const addStretches = (list: Element, count: number) => {
     let html = ''
     for (let place = stretches.length; place < count; place++) {
@@ -116,7 +116,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
 
   const drawStretch = (place: number) => {
     const { element, drawn } = stretches[place]
-    // A stretch that was never drawn may hold the words of its messages alone.
+    // A stretch that was never drawn may hold the plain text of its messages.
     if (!drawn) element.textContent = ''
     stretches[place].drawn = true
     element.style.height = ''
@@ -130,7 +130,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     while (element.children.length > messages.length) element.lastChild!.remove()
   }
 
-  /** Stands about where the message will. */
+  /** A message's plain text, about where the message will be. */
   const wordsOf = (message: Message) => {
     const place = document.createElement('p')
     place.style.height = `${height(message)}px`
@@ -139,8 +139,8 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
   }
 
   /**
-   * Fills in the rest while the page has nothing to do, newest first: the browser's own search finds it then. A phone gets
-   * the words alone, since with thousands of messages drawn it would take its time for each key.
+   * Draws the other stretches while the page is idle, newest first, so that the browser's search finds their text. A phone only
+   * gets plain text: with thousands of drawn messages, typing would become slow.
    */
   const drawRest = (list: Element, from = stretches.length - 1) =>
     requestIdleCallback(deadline => {
@@ -164,7 +164,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     const count = Math.ceil(messages.length / together)
     for (const { element } of stretches.splice(count)) element.remove()
     if (stretches.length < count) addStretches(list, count)
-    // The end is what people see first: as much of it as surely fills their screen, since the heights are a guess.
+    // People see the end first. The heights are estimates, so this draws enough to fill the screen for sure.
     let end = count
     for (let room = 1.5 * screen.height; end && room > 0; ) {
       for (const message of messagesIn(--end)) room -= Math.min(height(message), FOLDED)
@@ -180,7 +180,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     isOpening = false
   }
 
-  /** Takes the element that it scrolls in, or none when its place has gone. */
+  /** Gets the list's scrolling element, or none when that was removed. */
   const begin = (element?: Element) => {
     sight?.disconnect()
     scroll.begin(element as HTMLElement | undefined)
@@ -190,7 +190,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
     led = null
     if (!element) return removeList(list)
     addList(list)
-    // Draws what comes near before it is in sight.
+    // Draws stretches just before they become visible.
     sight = new IntersectionObserver(
       entries => {
         for (const { target, isIntersecting } of entries) {
@@ -209,7 +209,7 @@ export const newList = <Message extends object>(listing: Listing<Message>): List
   const list: List<Message> = {
     thread,
     view: () =>
-      // Another list in its place has elements of its own, and only a row that is taken out tells `begin` that it goes.
+      // With `repeat`, another list in this place gets new elements, and `begin` is told that the old ones are removed.
       repeat(
         [list],
         one => one,

@@ -6,10 +6,10 @@ import { state } from '../kernel/state'
 import { escapeHtml } from '../kernel/text'
 import type { ChatMessage } from '../threads/message'
 
-/** How a text becomes blocks. Of a text that grew it gives back those that did not change, as the same objects. */
+/** Turns a text into blocks. Those that haven't changed since `before` are the same objects again. */
 type Reader = (text: string, before?: { blocks: Block[] }) => { blocks: Block[] }
 
-/** What stands in an element that shows a text. */
+/** What an element shows. */
 interface Shown {
   text: string
   language: string
@@ -18,16 +18,13 @@ interface Shown {
 }
 const shown = new WeakMap<Element, Shown>()
 
-/** In a block that grows: the element with its items, and the node before the last one, which alone still changes. */
+/** For a growing block: the element with its items, and the node before the last item, which alone still changes. */
 const growth = new WeakMap<Element, { host: Element; keep: ChildNode | null }>()
 
 const ROWS = 40
 const LONG = 2000
 
-/**
- * A browser lays out a whole table for each new row. One that grows long goes on in another one below it, with columns of
- * the same widths, and only that one is laid out again.
- */
+/** Browsers lay out the whole table for each new row, so a long one continues in a second one with the same column widths. */
 const nextTable = (body: Element) => {
   const table = body.closest('table')!
   if (!table.querySelector('colgroup')) {
@@ -42,10 +39,7 @@ const nextTable = (body: Element) => {
   return next.lastElementChild!
 }
 
-/**
- * Chromium looks through a whole element whose words decide its direction for each node that comes into it. So those of a
- * long text decide when all have come.
- */
+/** Chromium searches a whole element with `dir="auto"` for each node that is added. So a long text gets these attributes last. */
 const fill = (host: Element, html: string) => {
   if (html.length < 2 * LONG) {
     host.innerHTML = html
@@ -55,15 +49,15 @@ const fill = (host: Element, html: string) => {
   for (const element of host.querySelectorAll<HTMLElement>('[dir="ltr"]')) element.dir = 'auto'
 }
 
-/** The first letter decides for good, and a block that grows needs to be looked through no more. */
+/** Fixes the direction of a growing block after its first letter, so that browsers don't search the block again and again. */
 const settleDirection = (block: HTMLElement) => {
   const decides = block.dir ? block : (block.lastElementChild as HTMLElement | null)
   if (decides?.dir === 'auto' && /\p{L}/u.test(decides.textContent)) decides.dir = getComputedStyle(decides).direction
 }
 
 /**
- * Adds markup to an item. Words go on in the text that stands there, or beside it once it is long: the browser then lays out
- * the last lines alone.
+ * Adds markup to an item. Plain text extends the last text node, or follows it if that is long: browsers then lay out the last
+ * lines only.
  */
 const goOn = (host: Element, keep: ChildNode | null | undefined, html: string) => {
   const text = host.lastChild
@@ -92,10 +86,10 @@ const growBlock = (element: Element, before: Block, now: Block) => {
   host.insertAdjacentHTML('beforeend', now.items.at(-1) ?? '')
 }
 
-/** Blocks of a long answer from here on are laid out when they come near. */
+/** From this index on, the blocks of a long answer are laid out only when they come near the visible part. */
 const FAR = 100
 
-/** Tells how many lines a block has, more or less, so that the scroll bar is right before it is laid out. */
+/** Estimates the number of lines of each block, so that the scroll bar is right before the block is laid out. */
 const measure = (host: Element, blocks: Block[], from = 0) => {
   for (let at = Math.max(from, FAR); at < blocks.length; at++) {
     const lines = blocks[at].items.flatMap(item => item.split(/<(?:br|li)\b/).filter(Boolean))
@@ -111,10 +105,10 @@ const isSame = (a: Block, b: Block) =>
 
 const isAtEnd = (area: Element) => area.scrollHeight - area.scrollTop - area.clientHeight < 8
 
-/** Folded blocks of code that were written: whether they show their newest lines, or will once they are laid out. */
+/** For folded code blocks that are being written: whether they show their newest lines, or only will once they are laid out. */
 const followed = new WeakMap<Element, boolean>()
 
-/** Draws what changed in a text that grew. What stands before is not touched: marked words stay marked. */
+/** Redraws only the blocks that changed in a growing text, so that a selection in the others stays. */
 const grow = (host: Element, before: Block[], now: Block[]) => {
   let first = now.length
   for (let at = 0; at < now.length; at++) {
@@ -143,7 +137,7 @@ const grow = (host: Element, before: Block[], now: Block[]) => {
   measure(host, now, first)
 }
 
-/** Shows a text in an element that nobody else writes into. */
+/** Shows a text in an element that nothing else may change. */
 const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   const old = shown.get(host)
   const language = state.i18nLang
@@ -158,7 +152,7 @@ const show = (host: Element, text: string, growing: boolean, read: Reader) => {
   shown.set(host, { text, language, content: growing ? content : undefined })
   if (growing || !before?.content) return
   for (const block of host.querySelectorAll<HTMLElement>('[dir]:not(table + table)')) block.dir = 'auto'
-  // It is complete, and people read code from its first line.
+  // The text is complete, so code goes back to its first line, where people begin to read.
   for (const area of host.querySelectorAll('.code-block.collapsed')) {
     if (followed.get(area) && isAtEnd(area)) area.scrollTop = 0
   }
@@ -176,7 +170,7 @@ const readPlain: Reader = text => {
   }
 }
 
-/** The reasoning as steps, or as its plain lines where nobody can tell steps. */
+/** Shows the reasoning as steps, or as plain lines without the tracker feature. */
 const readReasoning: Reader = reasoning => {
   const steps = services.tracker?.trackerStepsHtml(reasoning)
   if (steps === undefined) return readPlain(reasoning)
@@ -195,10 +189,10 @@ type Place = 'content' | 'plain' | 'reasoning'
 const READERS: Record<Place, Reader> = { content: contentOf as Reader, plain: readPlain, reasoning: readReasoning }
 const fieldOf = (place: Place) => (place === 'reasoning' ? place : 'content')
 
-/** A message, or whatever else grows as one does. */
+/** A message, or anything else that is streamed like one. */
 type Growing = Pick<ChatMessage, 'content' | 'reasoning' | 'isStreaming'>
 
-/** The elements in which a message grows right now, each with whether more has come since. Several may show the same one. */
+/** The elements that show a message which is being written. `isBehind` is true while they lack its newest text. */
 const growing = new Map<Element, { place: Place; message: Growing; isBehind: boolean }>()
 
 const showNow = (host: Element, place: Place, message: Growing) => {
@@ -208,10 +202,10 @@ const showNow = (host: Element, place: Place, message: Growing) => {
   if (follows) host.scrollTop = host.scrollHeight
 }
 
-/** Shows a message's text or reasoning in an element, which then follows it for as long as the message is written. */
+/** Shows a message's text or reasoning in an element, and keeps it up to date while the message is being written. */
 export const showIn = (host: Element | undefined, place: Place, message: Growing) => {
   if (!host) return
-  // Messages that are complete grow no more, and are forgotten here.
+  // Forgets the elements of complete messages.
   for (const [one, { message }] of growing) if (!message.isStreaming) growing.delete(one)
   if (message.isStreaming) growing.set(host, { place, message, isBehind: false })
   showNow(host, place, message)
@@ -223,7 +217,7 @@ const showWaiting = () => {
   asked = false
   for (const [host, one] of growing) {
     if (!host.isConnected) growing.delete(host)
-    // What is folded or far from sight waits until somebody looks.
+    // Elements that are folded or far from the visible part wait until somebody looks.
     else if (one.isBehind && host.checkVisibility({ contentVisibilityAuto: true })) {
       one.isBehind = false
       showNow(host, one.place, one.message)
@@ -231,14 +225,14 @@ const showWaiting = () => {
   }
 }
 
-/** Something came into sight: what it missed is drawn. */
+/** To be called when something becomes visible: draws the text that has come meanwhile. */
 export const catchUp = () => {
   if (asked || ![...growing.values()].some(({ isBehind }) => isBehind)) return
   asked = true
   requestAnimationFrame(showWaiting)
 }
 
-/** Takes in what a message has by now, which the elements that show it draw with the next frame. */
+/** Sets the message's text so far, which the elements that show it draw in the next frame. */
 const grew = (message: Growing, field: 'content' | 'reasoning', text: string) => {
   const isFirst = !message[field] && !!text
   message[field] = text
@@ -246,12 +240,12 @@ const grew = (message: Growing, field: 'content' | 'reasoning', text: string) =>
     if (one.message === message && fieldOf(one.place) === field) one.isBehind = true
   }
   catchUp()
-  // Their place comes with the first words.
+  // The element for the text only exists once there is some.
   if (isFirst) redraw()
 }
 
-/** Shows the whole text that a reply has so far. Cheap to call for every delta: it draws once a frame, what grows. */
+/** Shows the whole text of a reply so far. Cheap to call for every delta: it draws once per frame. */
 export const updateStreamingBubble = (message: Growing, text: string) => grew(message, 'content', text)
 
-/** The same for the whole reasoning so far. */
+/** Shows the whole reasoning of a reply so far. */
 export const updateTrackerLive = (message: Growing, reasoning: string) => grew(message, 'reasoning', reasoning)

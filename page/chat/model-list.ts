@@ -17,7 +17,7 @@ import { activeThread, isVault } from '../threads/thread'
 
 const currentProvider = () => (isImageMode() ? getCurrentImageProvider() : getCurrentProvider())
 
-/** The APIs of the mode that shows. A Vault thread has this device's own, and no other. */
+/** The APIs for the current mode. A Vault thread has only the person's own model server. */
 const offered = (): Provider[] => {
   if (isImageMode()) return state.localSettings.imageProviders
   const current = getCurrentProvider()
@@ -27,11 +27,11 @@ const offered = (): Provider[] => {
 /** What was typed in the list without a pause, and when its last letter came. */
 const typed = { text: '', at: 0 }
 
-/** The entry that people look for by typing: one that begins so, or else has it in its name, which may begin with a vendor's. */
+/** Finds an entry by the typed letters: at the beginning of its name, or else anywhere, since some begin with a vendor's name. */
 const entryFor = ({ key, timeStamp }: KeyboardEvent, entries: HTMLButtonElement[], at: number) => {
   typed.text = (timeStamp - typed.at < 1000 ? typed.text : '') + key.toLowerCase()
   typed.at = timeStamp
-  // The same letter again goes on to the next one.
+  // The same letter again moves on to the next match.
   const isOne = [...typed.text].every(letter => letter === typed.text[0])
   const wanted = isOne ? typed.text[0] : typed.text
   const from = isOne ? at + 1 : Math.max(0, at)
@@ -43,7 +43,7 @@ const entryFor = ({ key, timeStamp }: KeyboardEvent, entries: HTMLButtonElement[
   )
 }
 
-/** The arrows go through the list; letters go to the entry that they are of. */
+/** Arrow keys move through the list, and letters jump to a matching entry. */
 const walk = (event: KeyboardEvent) => {
   const entries = [...(event.currentTarget as Element).querySelectorAll('button')]
   const at = entries.indexOf(document.activeElement as HTMLButtonElement)
@@ -59,10 +59,7 @@ const walk = (event: KeyboardEvent) => {
   next?.focus()
 }
 
-/**
- * Every model that the next prompt can go to, by API. `pickProvider` takes over another API, or doesn't; `leave` runs once
- * something was picked.
- */
+/** All models for the next prompt, by API. `pickProvider` selects another API, or may refuse to; `leave` runs after a choice. */
 export const modelList = (pickProvider: (id: string, model: string) => void, leave: () => void) => {
   const current = currentProvider()
   const model = isImageMode() ? getCurrentImageModel() : getCurrentModel()
@@ -76,7 +73,7 @@ export const modelList = (pickProvider: (id: string, model: string) => void, lea
   const group = (provider: Provider) => {
     const isCurrent = provider === current
     const models = getProviderModels(provider)
-    // An API that doesn't tell all its models may have a chosen one that is on no list.
+    // An API's list may be incomplete, and lack the chosen model.
     const all = isCurrent && model && !models.includes(model) ? [...models, model] : models
     return html`<div role="group" aria-label=${provider.name}>
       <h3 class="fine" aria-hidden="true">${provider.name}</h3>

@@ -14,7 +14,7 @@ import { reopenPreview } from './preview'
 /** The sections of the right panel of an open thread. */
 export const threadPanel = newTable<Piece>()
 
-/** The first words of a text, without a model's marks. */
+/** The first words of a text, without Markdown. */
 const cutText = (text: string) => {
   const words = text.slice(0, 200).replace(/\*\*|`+|^#+ |\[\[\/?\w+\]\]/gm, '')
   return words.length > 60 ? `${words.slice(0, 60)}...` : words
@@ -61,7 +61,7 @@ const promptList = (thread: Thread, hidden: boolean) =>
     ${thread.favorites.length || thread.activities.length ? '' : html`<p class="faint">Nenhum prompt.</p>`}
   </section>`
 
-/** A long thread has hundreds of them: they are only drawn again when they changed. */
+/** A long thread has hundreds of prompts, so they are only redrawn after a change. */
 const prompts = () => {
   const thread = activeThread()
   if (!thread) return nothing

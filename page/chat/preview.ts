@@ -13,7 +13,7 @@ import { addLog, isVault, type Thread } from '../threads/thread'
 
 let close: (() => void) | undefined
 
-/** Anything else is read, not run. */
+/** Whether a text is an HTML page. Any other is shown as plain text. */
 const isPage = (text: string) => /^\s*<[a-z!?]/i.test(text) || !!extractHtmlSegment(text)
 
 const hasScripts = (code: string) => /<script|\son\w+\s*=|javascript:/i.test(code)
@@ -21,7 +21,7 @@ const hasScripts = (code: string) => /<script|\son\w+\s*=|javascript:/i.test(cod
 const pageOf = (text: string) =>
   isPage(text) ? text : `<pre style="white-space: pre-wrap; font-size: 14px">${escapeHtml(text)}</pre>`
 
-/** What a previewed text is as a file: the picture in it, a drawing, or a page. */
+/** The file that a previewed text is saved as: the picture in it, an SVG or an HTML page. */
 const madeOf = (text: string) => {
   const [, type, data] =
     text.match(/^\s*data:(image\/[\w.+-]+);base64,([A-Za-z\d+/=\s]+)$/i) ??
@@ -32,10 +32,10 @@ const madeOf = (text: string) => {
   return new Blob([isDrawing ? text : pageOf(text)], { type: isDrawing ? 'image/svg+xml' : 'text/html' })
 }
 
-/** Whoever works with a page fills in its forms, answers its questions and follows its links. */
+/** Lets people use a page's forms, dialogs and links. Links of a private page stay blocked. */
 const allowedIn = (isPrivate: boolean) => `allow-forms allow-modals ${isPrivate ? '' : 'allow-popups'}`
 
-/** A text as a page of its own. Where it is private, its scripts run only if the person allowed it. */
+/** A frame that shows a text as a page. In a private thread, its scripts only run if the person allows it. */
 export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate, allowed = allowedIn(isPrivate)) => {
   const fill = ({ currentTarget }: Event) =>
     (currentTarget as HTMLIFrameElement).contentWindow?.postMessage({ code, isPrivate, runs }, '*')
@@ -48,8 +48,8 @@ export const previewFrame = (code: string, isPrivate: boolean, runs = !isPrivate
 }
 
 /**
- * Shows a text as a page of its own. Its frame has no origin, so it reaches nothing of the program. That of a Vault thread
- * reaches no address, and runs no scripts until the person allows it: no policy keeps those from calling other people.
+ * Shows a text as a page. Its frame has no origin, so it can't access the program. In a Vault thread, the frame can't load
+ * anything, and scripts wait for the person's permission: no browser policy stops them from opening peer-to-peer connections.
  */
 const showPreview = (text: string, thread?: Thread) => {
   close?.()

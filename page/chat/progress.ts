@@ -4,7 +4,7 @@ import { type IconName, icon, spinner } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 
-/** Long work, as one line that says what happens at this moment. */
+/** The state of long work, shown as one line. */
 interface Progress {
   icon: IconName
   /** Already translated. */
@@ -16,12 +16,12 @@ interface Progress {
   isLong?: boolean
 }
 
-/** Three moving dots, where the first words are awaited. */
+/** Three moving dots, shown until the first words arrive. */
 export const typingDots = () => html`<div class="typing-dots" role="img" aria-label="gerando...">
   <i class="typing-dot"></i><i class="typing-dot"></i><i class="typing-dot"></i>
 </div>`
 
-/** Counts the seconds by itself: nothing else is drawn again for them. */
+/** A counter of seconds that updates itself, without redrawing anything else. */
 const seconds = (began: number) => {
   let timer = 0
   const show = (element?: Element) => {
@@ -36,7 +36,7 @@ const seconds = (began: number) => {
   return html`<span class="sys-timer" ${ref(show)}></span>`
 }
 
-/** `act` stands at its end: what stops it. */
+/** `act` is shown at the end of the line, such as a button that stops the work. */
 export const progressLine = ({ icon: name, text, began, eta, isLong }: Progress, act: unknown = nothing) =>
   html`<div class="row sys-status">
     ${name === 'loader-circle' ? spinner() : icon(name)} ${seconds(began)}

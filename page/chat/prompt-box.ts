@@ -15,7 +15,7 @@ import { hasPrompt, promptField, promptParts } from './prompt'
 import { sendMessage } from './send'
 import { abortAIStream, answersHere, asksForChannel } from './turn'
 
-/** What stands under the text, from the left. In a narrow box, what `folds` stands in the menu of the chip instead. */
+/** The tools below the text, from the left. In a narrow box, those with `folds` move into the menu of the AI chip. */
 export const promptTools = newTable<Piece & { folds?: true }>()
 promptTools.add(
   {
@@ -26,19 +26,19 @@ promptTools.add(
   { name: 'tracker', order: 20, view: trackerSwitch, folds: true },
 )
 
-/** What stands on the upper edge of the box: what others do while the person writes. */
+/** Parts on the upper edge of the box, such as what other people are typing. */
 export const promptEdge = newTable<Piece>()
 
-/** A guest whose host has gone. */
+/** Whether this is a guest whose host has left. */
 const isReader = () => !!services.guests?.coopGuestLockAtivo()
 
-/** In a room one person asks at a time. */
+/** Whether nothing can be sent now: in a room, one person asks at a time, and guests only while their host is there. */
 const isHeldUp = () => services.coop?.coopCanRequest(activeThread()) === false || isReader()
 
-/** A file or folder of the thread that the text names by its id. */
+/** The id of a file or folder in the text. */
 const FILE_ID = /([fp]id#[a-z0-9]{5})/i
 
-/** Who opens a thread goes on writing in it. On a phone, the keyboard would cover what they came to read. */
+/** Opening a thread focuses the prompt box. Not on a phone, where the keyboard would cover the conversation. */
 onThreadChange(thread => {
   if (!thread || !matchMedia('(hover: hover)').matches) return
   redraw(() => state.view === 'chat' && leadFocus(promptField(), { preventScroll: true }))
@@ -46,7 +46,7 @@ onThreadChange(thread => {
 
 let typing: ReturnType<typeof setTimeout> | undefined
 
-/** Shows a room what is being typed, at most every 400 ms; that nothing is any more, at once. */
+/** Shows the room what is being typed, at most every 400 ms. An empty box is shown at once. */
 const coopPublishTypingThrottled = (text: string) => {
   const { coop } = services
   if (!coop?.coopIsActive(activeThread())) return
@@ -57,7 +57,7 @@ const coopPublishTypingThrottled = (text: string) => {
   }
   typing ??= setTimeout(() => {
     typing = undefined
-    // It may have been sent meanwhile, and another thread's text is nobody's business.
+    // Meanwhile the prompt may have been sent, or another thread opened, whose text this room must not see.
     coop.coopPublishTyping(coop.coopIsActive(activeThread()) ? state.promptText : '')
   }, 400)
 }

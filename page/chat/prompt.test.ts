@@ -4,7 +4,7 @@ import { changeDraft, draftOf } from '../threads/drafts'
 import { wholeThread } from '../threads/thread'
 import { below, clearPrompt } from './prompt'
 
-test('a prompt that is taken late leaves what was typed since then, here or in another thread', () => {
+test('text that was typed after sending stays in the prompt box, or in the draft of another thread', () => {
   vi.stubGlobal('document', { hidden: true })
   const threads = [1, 2].map(id => wholeThread({ id }))
   state.threads = threads
@@ -27,6 +27,6 @@ test.each([
   ['', 'Uva', 'Uva'],
   ['Compre uva \n', 'uva', 'Compre uva\n\nuva'],
   ['Compre\n\n- Pera\n- Uva', '- Pera\n- Uva', 'Compre\n\n- Pera\n- Uva'],
-])('after %j, a click for %j leaves %j', (written, text, now) => {
+])('with %j in the prompt box, adding %j gives %j', (written, text, now) => {
   expect(below(written, text)).toBe(now)
 })

@@ -7,51 +7,51 @@ import type { ChatMessage } from '../threads/message'
 import { keepPromptSoon } from '../threads/open'
 import { activeThread, type Thread } from '../threads/thread'
 
-/** A prompt on its way into its thread. */
+/** A prompt that is being sent. */
 export interface Prompt {
   thread: Thread
   text: string
-  /** What it becomes in the conversation. */
+  /** The message that the prompt becomes in the thread. */
   message: ChatMessage
-  /** A button put it together: what sounds like a command in it is none. */
+  /** Written by the program, as for a button: text that looks like a command isn't one. */
   isMade?: boolean
-  /** It stands in the prompt box, and takes along what waits there. */
+  /** Sent from the prompt box, with the files and other parts that are waiting there. */
   isTyped?: boolean
-  /** Whoever sent it waits for an answer in words: it begins no plan. */
+  /** The caller wants an answer in words, so no plan is begun. */
   isDirect?: boolean
-  /** Nothing of it gets farther than to the model that answers: nobody searches the web for it. */
+  /** No web search: the prompt must not reach anybody but the model. */
   isUnsearched?: boolean
-  /** The name of the way that it takes, where whoever sent it wants a certain one. */
+  /** The name of the entry of `promptRoutes` that has to handle the prompt, if the caller wants a certain one. */
   route?: string
 }
 
-/** What features add to a prompt: files, pictures, a tool's result. A prompt may consist of most of them alone. */
+/** What features add to a prompt: files, pictures, a tool's result. Most of them can be sent without a text. */
 export const promptParts = newTable<
   Row & {
-    /** It says nothing by itself: a text or another part has to come with it. */
+    /** This part can't be sent alone, only with a text or another part. */
     isExtra?: boolean
     /** Whether something waits to go with the thread's next prompt. */
     waits(thread: Thread): boolean
-    /** Puts it into the message, once nothing refuses the prompt any more. Then nothing waits. */
+    /** Moves the part into the message, once the prompt has passed all gates. */
     join(prompt: Prompt): void
-    /** Shows it in the box, above the text. */
+    /** Shows the part in the prompt box, above the text. */
     view?(thread: Thread): unknown
   }
 >()
 
-/** Whether the thread's next prompt would say anything. Without a thread, it begins one. */
+/** Whether there is anything to send, in this thread or, without one, on the start screen. */
 export const hasPrompt = (thread?: Thread) =>
   !!state.promptText.trim() || (!!thread && promptParts.rows.some(part => !part.isExtra && part.waits(thread)))
 
 export const promptField = () => document.getElementById('promptInput') as HTMLTextAreaElement | null
 
-/** A text after what somebody has written, of which nothing goes. Who clicks twice for it means it once. */
+/** Adds a text below what is written already, but only once, in case of a double click. */
 export const below = (written: string, text: string) => {
   const before = written.trimEnd()
   return `\n\n${before}`.endsWith(`\n\n${text}`) ? before : [before, text].filter(Boolean).join('\n\n')
 }
 
-/** Brings a text to where the person writes. */
+/** Adds a text to the prompt box. */
 export type FillPrompt = (text: string) => void
 
 /** Adds a text to a thread's next prompt, for the person to go on with. */
@@ -65,14 +65,14 @@ export const fillPrompt = (text: string, thread = activeThread()) => {
   if (leadFocus(field)) field!.setSelectionRange(state.promptText.length, state.promptText.length)
 }
 
-/** What stands in a thread's prompt box, or would if it was open. */
+/** The text in a thread's prompt box, or its draft if another thread is open. */
 export const writtenIn = (thread: Thread) => (thread === activeThread() ? state.promptText : draftOf(thread.id).text)
 
-/** Whether a prompt that was sent, and had to wait, is still there as it was: whoever took it away meanwhile wants no answer. */
+/** Whether a prompt that had to wait is still in the prompt box. If the person has removed it meanwhile, it isn't sent. */
 export const stillStands = (thread: Thread, text: string) =>
   text ? writtenIn(thread).includes(text) : promptParts.rows.some(part => !part.isExtra && part.waits(thread))
 
-/** The thread's prompt was taken: nothing of it stays in the box, only what was typed since it was sent. */
+/** Removes a sent prompt from the prompt box. Text that was typed since then stays. */
 export const clearPrompt = (thread: Thread, taken = state.promptText) => {
   const left = writtenIn(thread).replace(taken, '').trimStart()
   if (thread === activeThread()) {

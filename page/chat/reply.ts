@@ -23,14 +23,14 @@ const tellFailure = (error: Error): never => {
   throw explained(error)
 }
 
-/** The same of a reply that came empty, and was asked for once more. */
+/** Throws what people read when the second try after an empty reply has failed. */
 const tellFailureAgain = (error: Error): never => {
   if (error.name === 'AbortError' || ownWords(error)) return tellFailure(error)
   const erro = (error as RequestError).words ?? error.message
   throw failure('A IA leu o arquivo, mas a continuação falhou: {erro}', { erro })
 }
 
-/** Has the model write into a message as its words come, below what that says already. */
+/** Streams a model's reply into a message, below the text that this has already. */
 const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Promise<Partial<ChatMessage>> => {
   const { request, signal } = turn
   const { content: head = '' } = message
@@ -82,8 +82,8 @@ const listen = async (turn: Turn, history: ApiMessage[], message: ChatMessage): 
 }
 
 /**
- * Has a message written by the model, or by the agent where that has the thread's answers, and tells whether it is finished.
- * Who writes shows only then, and decides the `history`: no base tells the agent what the documents say.
+ * Has the model write a message, or the agent if the thread has one, and resolves to whether the message is complete. `history`
+ * differs for the agent: it contains the documents' texts, which the model gets from the knowledge base.
  */
 export const write = (
   turn: Turn,
@@ -100,12 +100,12 @@ export const write = (
     old,
   )
 
-/** Adds a sentence about a reply that gave none itself. */
+/** Adds a summary of one sentence to a reply that has none. */
 const summarise = ({ request, message }: { request: ModelRequest; message: ChatMessage }) => {
   if (request.thread !== activeThread()) return
   const ask = async (asked: string, reply: string) => {
     const answer = await askAside({ job: 'sentence', asked, reply }, request)
-    // The sentence comes between the reply and its buttons, neither of which may slip away from somebody who is there.
+    // The sentence is inserted above the reply's buttons, which must not move while the pointer is on them.
     while (document.querySelector('.bubble-actions:hover')) {
       await new Promise(done => addEventListener('pointerover', done, { once: true }))
     }
@@ -123,7 +123,7 @@ const whyNoModel = (provider: string) => {
     : failure('Nenhum provedor ou modelo de IA configurado. Vá em Configurações e configure um provedor com modelos.')
 }
 
-/** What a reply asks of the program. Whoever puts it into the thread answers true, and the model goes on from there. */
+/** Requests in a model's reply, such as for a file. `fulfil` adds the result to the thread; if it does, the model continues. */
 export const replyWishes = newTable<Row & { fulfil(turn: Turn, reply: ChatMessage): Promise<boolean> }>()
 
 const fulfilled = async (turn: Turn, message: ChatMessage) => {
@@ -131,7 +131,7 @@ const fulfilled = async (turn: Turn, message: ChatMessage) => {
   return false
 }
 
-/** Has the thread's last prompt answered, whatever the person looks at meanwhile. `directive` is for this one reply. */
+/** Answers the last prompt of a thread, whichever one is open. `directive` is an instruction for this reply only. */
 export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: string) =>
   takeTurn(thread, async turn => {
     const { model, provider } = turn.request
@@ -151,8 +151,8 @@ export const requestAIResponse = ({ thread, isUnsearched }: Prompt, directive?: 
   })
 
 /**
- * Asks for another answer in the place of a reply, which comes back if the new one breaks off early. A reply that never came
- * is asked for as it was the first time.
+ * Replaces a reply by a new answer. If that breaks off early, the old one comes back. A failed reply is requested with the same
+ * instructions as the first time.
  */
 export const requestNewResponse = async (message: ChatMessage, thread: Thread) => {
   const repeats = hasFailed(message)
@@ -165,14 +165,14 @@ export const requestNewResponse = async (message: ChatMessage, thread: Thread) =
     if (!construirApiMessagesChat(thread, before).some(one => one.role === 'user')) return null
     const old = repeats ? undefined : { ...message }
     const { mid, role } = message
-    // The new answer is a later version of the old one.
+    // The new answer counts as a later version of the old one, so it starts with that one's time.
     const changedTs = clockOf(message)
     replaceFields(message, { mid, role, content: '', ts: now(), changedTs })
-    // It begins where the old one did: often far above its end, where the person asked for it.
+    // The new answer begins where the old one did, often far above the button that the person has clicked.
     if (message !== thread.messages.at(-1)) redraw(() => goTo(thread, message))
     if (!(await write(turn, history, message, old))) return null
     addLog(thread, 'comment', 'Nova resposta gerada')
-    // An answer that broke off had no followers: they follow this one.
+    // `answerFollowers` have not run for a failed or partial answer, so they run for the new one.
     if (repeats || old?.failure) return message
     void summarise({ request: turn.request, message })
     return null

@@ -27,11 +27,11 @@ export interface ModelRequest {
   search: boolean
   /** Address of the local model server at that moment. */
   localUrl: string
-  /** The features session that it began in: a late failure never touches another account's catalogue. */
+  /** `featuresEpoch` at that moment. Once `state` has another one, another account may be signed in. */
   epoch: number
 }
 
-/** The request of a thread as everything stands now. `work` is a kind of work that may have an AI of its own. */
+/** The request settings of a thread, as selected now. `work` is for a kind of work that may have its own AI in the account. */
 export const fixRequest = (thread: Thread | null, work?: AiMode): ModelRequest => {
   const provider = providerFor(thread)
   const channel = provider?.provider === 'local' ? 'local' : 'cloud'
@@ -49,7 +49,7 @@ export const fixRequest = (thread: Thread | null, work?: AiMode): ModelRequest =
     localUrl: normalizarLocalUrl(state.LOCAL_LLM_URL),
     epoch: state.featuresEpoch,
   }
-  // The account may have an AI of its own for code too. None takes the place of the person's own server.
+  // The account may have a separate AI for code, too. It never replaces the person's own server.
   const kind = work ?? (mode === 'codigo' ? mode : undefined)
   const own = kind && channel === 'cloud' ? aiModo(kind) : null
   if (!own?.p) return request

@@ -13,16 +13,16 @@ import { messageList } from './conversation'
 import { threadPanel } from './panel'
 import { promptBox } from './prompt-box'
 
-/** What stands above the messages of an open thread, and what has a place of its own beside them. */
+/** Parts above the messages of an open thread, and parts beside them. */
 export const conversationHead = newTable<Piece>()
 export const conversationSide = newTable<Piece>()
 
-/** The thread that this tab shows: a reload comes back to it, and another tab has its own. */
+/** The thread that this tab shows, to reopen it after a reload. */
 const shown = inTab('vx_resume_thread')
 
 const remember = () => shown.set(state.view === 'chat' && state.activeThreadId != null ? `${state.activeThreadId}` : '')
 
-/** Answers whether there was a thread to come back to. */
+/** Reopens the tab's thread after a reload. Resolves to whether there was one. */
 const resume = async () => {
   const thread = await bringThread(Number(shown.get()))
   if (!thread || thread.archived || state.view !== 'grid') return false

@@ -10,7 +10,7 @@ import { newReply } from './stream'
 
 vi.mock('../kernel/announce')
 
-/** How the model answers; a person's signal ends it. */
+/** How the model answers. `signal` is aborted when the person stops the answer. */
 let answer: (listening: Listening) => Promise<string>
 vi.mock('./client', () => ({
   callLocalLLM: async () => '',
@@ -47,7 +47,7 @@ test('a prompt is answered in its own thread, and the prompt box stays as it is'
   expect(state.promptText).toBe('Um rascunho')
 })
 
-test('files of the thread go with a prompt by their ids, and those of the prompt box wait', async () => {
+test('a prompt takes along the files that it names by id, and those in the prompt box stay there', async () => {
   Object.assign(services, { documents: { attach } })
   const asText = { type: 'text/plain', date: '', extracting: false, storageId: null }
   const files = [
@@ -62,7 +62,7 @@ test('files of the thread go with a prompt by their ids, and those of the prompt
   expect(stagedFiles(thread)).toMatchObject([{ fid: 'b' }])
 })
 
-test('whoever asks hears why there is no reply', async () => {
+test('the caller gets the reason if there is no reply', async () => {
   answer = async () => {
     throw new Error('Caiu')
   }
@@ -73,7 +73,7 @@ test('whoever asks hears why there is no reply', async () => {
   expect(undecided.messages).toHaveLength(1)
 })
 
-test('a prompt that comes while another is answered stops nothing', async () => {
+test('a prompt that is sent during an answer is refused, and does not stop that answer', async () => {
   let end = (_: string) => {}
   const asked = new Promise<void>(begun => {
     answer = ({ signal }) => {

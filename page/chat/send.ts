@@ -15,12 +15,12 @@ import { requestAIResponse } from './reply'
 import { followEnd } from './shown'
 import { type Outcome, tellTaken, waitForReply } from './turn'
 
-/** Why a prompt stays outside its thread, for people; or the answer that something else than a model gives it. */
+/** Why a prompt isn't accepted, as people read it; or its answer, if something other than a model gives that. */
 type Kept = string | { answer: Promise<Outcome> }
 
 /**
- * What a prompt has to pass, in order, before it stands in its thread: 10 to 30 whether there may be one at all, 40 that
- * the thread's kind is known, 50 commands that are no question to a model, 60 a room's turn. Nothing reaches a model before.
+ * The checks before a prompt is added to its thread, in this order: 10 to 30 whether prompts are allowed at all, 40 the thread's
+ * kind, 50 commands that no model answers, 60 the turn in a room. Nothing reaches a model before.
  */
 export const promptGates = newTable<
   Row & { keeps(prompt: Prompt): Kept | false | undefined | Promise<Kept | false | undefined> }
@@ -32,7 +32,7 @@ promptGates.add({
   keeps({ thread, text, isTyped }) {
     if (!needsKind(thread)) return false
     if (asksForKind(thread)) {
-      // Somebody who went on writing hasn't finished.
+      // If the text has changed since, the person is still writing.
       const send = () => activeThread() === thread && state.promptText.trim() === text && void sendMessage()
       return exigirEscolhaDeTipo(thread, isTyped ? send : undefined)
     }
@@ -41,11 +41,11 @@ promptGates.add({
   },
 })
 
-/** The ways that a prompt can take, once it stands in its thread. The first one that takes it gets it. */
+/** What can handle a prompt once it is in its thread. The first entry that `takes` it gets it. */
 export const promptRoutes = newTable<
   Row & {
     takes(prompt: Prompt): boolean
-    /** Runs to the end of what was asked for, and tells its failures in the thread. */
+    /** Resolves when all is done. Failures are shown in the thread. */
     run(prompt: Prompt): Promise<Outcome>
   }
 >()
@@ -57,23 +57,23 @@ promptRoutes.add({
   run: prompt => requestAIResponse(prompt),
 })
 
-/** Those that follow a prompt that was just sent. Nobody waits for them. */
+/** What features do after a prompt was sent, in the background. */
 export const promptFollowers = newTable<Row & { follow(prompt: Prompt): unknown }>()
 
-/** Puts a command into its thread, where something else than a reply answers it. A room reads it too. */
+/** Adds a command that no model answers to its thread, and so to its room. */
 export const sayCommand = ({ thread, text, message, isTyped }: Prompt) => {
   followEnd(thread)
   sayIn(thread, message)
   if (isTyped) clearPrompt(thread, text)
 }
 
-/** What the list of prompts shows of one. */
+/** A prompt's first words, for the list of prompts. */
 const inShort = (text: string) => {
   const words = text.split(' ')
   return words.length > 10 ? `${words.slice(0, 10).join(' ')}...` : text
 }
 
-/** A prompt that is at the gates. No other one follows it there. */
+/** Whether a prompt is passing the gates. No other one is accepted meanwhile. */
 let asking = false
 
 const atGates = async (prompt: Prompt) => {
@@ -88,7 +88,7 @@ const atGates = async (prompt: Prompt) => {
   }
 }
 
-/** Brings a prompt into its thread, and answers what came of it. Where it stays outside, `refused` hears why. */
+/** Sends a prompt, and resolves to its outcome. If the prompt isn't accepted, `refused` gets the reason. */
 const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promise<Outcome> => {
   const { thread, text, message, isTyped } = prompt
   const refuse = (reason: string) => {
@@ -101,7 +101,7 @@ const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promi
   if (kept) return kept.answer
   if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
   if (state.answering) {
-    // Another answer was begun while a room took its time.
+    // Another answer has begun while the gates waited for the room.
     services.coop?.coopReleaseTurn()
     return refuse(waitForReply())
   }
@@ -116,7 +116,7 @@ const submit = async (prompt: Prompt, refused?: (reason: string) => void): Promi
   const summary = inShort(text || (message.attachedFiles ?? []).map(({ name }) => name).join(', '))
   thread.activities.push({ summary, timestamp: time, messageIndex: thread.messages.length })
   addLog(thread, 'prompt', 'Prompt enviado')
-  // Whoever sends something wants to see it, wherever they were reading.
+  // People want to see what they have sent, wherever they were reading.
   followEnd(thread)
   thread.updatedAt = time
   sayIn(thread, message)
@@ -134,8 +134,8 @@ const promptFor = (thread: Thread, text: string, fields?: Partial<ChatMessage>):
 })
 
 /**
- * Asks something in a thread, whichever one is open, and answers with the reply, or with the reason why there is none.
- * `files` are those of the thread that go with it, by their ids. What stands in the prompt box stays there.
+ * Sends a prompt in any thread, and resolves to its outcome. `files` are the ids of the thread's files to send with it. The
+ * prompt box stays as it is.
  */
 export const sendPrompt = async (
   thread: Thread,
@@ -148,17 +148,17 @@ export const sendPrompt = async (
   return submit(prompt)
 }
 
-/** The same for a prompt that takes a certain way, whatever the thread's mode. What sounds like a command in it is none. */
+/** Sends a prompt by a certain route, whatever the thread's mode. Text that looks like a command isn't one. */
 export const sendAlong = (route: string, thread: Thread, text: string): Promise<Outcome> =>
   submit({ ...promptFor(thread, text.trim()), isMade: true, route })
 
 const tellRefusal = (reason: string) => (state.answering ? tellTaken() : coopToast(reason))
 
-/** Says what a button stands for, in the person's place. `fields` are what its message has besides the text. */
+/** Sends a button's text as the person's prompt. `fields` are added to its message. */
 export const sendWords = (thread: Thread, text: string, fields?: Partial<ChatMessage>) =>
   submit(promptFor(thread, text.trim(), fields), tellRefusal)
 
-/** Sends what stands in the prompt box. What is refused stays there, as all does while the thread is answered. */
+/** Sends the contents of the prompt box. They stay there if they are refused, or while the thread is being answered. */
 export const sendMessage = async () => {
   const open = activeThread()
   if (asking || (open && state.answering === open) || !hasPrompt(open)) return

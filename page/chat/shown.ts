@@ -5,19 +5,19 @@ import type { Thread } from '../threads/thread'
 export interface List<Message extends object = object> {
   thread?: Thread
   /**
-   * The list as markup, wherever it is to stand. It scrolls itself and fills what is left of a column (`display: flex;
-   * flex-direction: column; height: 100%`). It begins at its newest message, and ends when its place goes.
+   * Renders the list, which starts at its newest message. It scrolls by itself, and fills the rest of a column (`display: flex;
+   * flex-direction: column; height: 100%`).
    */
   view(): unknown
-  /** Keeps to the end from the next change on. */
+  /** Follows the end of the list from the next change on. */
   followEnd(): void
-  /** Something is about to be added that nobody waits for: what is in sight stays where it is. */
+  /** To be called before something is added unasked: the visible part stays where it is. */
   standStill(): void
-  /** That was added: its end comes back into sight where it was. */
+  /** To be called after something was added unasked: if the end of the list was visible before, it is again. */
   settle(): void
-  /** Leads the reader through a message that is being written. */
+  /** Follows a message that is being written, at reading pace. */
   lead(message: Message): void
-  /** Brings a message into sight, and answers its place. */
+  /** Scrolls to a message, and returns its element. */
   goTo(message: Message): Element | undefined
 }
 
@@ -30,7 +30,7 @@ export const removeList = (list: List) => void shown.delete(list)
 /** The lists that show a thread's conversation right now. */
 export const listsOf = (thread: Thread) => [...shown].filter(list => list.thread === thread)
 
-/** The same wherever a thread's conversation is seen. */
+/** Calls a method of all lists that show a thread. */
 const inAll = (act: 'followEnd' | 'standStill' | 'settle') => (thread: Thread) => {
   for (const list of listsOf(thread)) list[act]()
 }
@@ -38,7 +38,7 @@ export const followEnd = inAll('followEnd')
 export const standStill = inAll('standStill')
 export const settle = inAll('settle')
 
-/** The person has answered what a reply asked of them, and is led on to it. */
+/** To be called when the person has answered a question of a reply: the lists follow that reply again. */
 export const leadOn = (thread: Thread) => {
   const last = thread.messages.at(-1)
   if (!last?.isStreaming) return
@@ -48,5 +48,5 @@ export const leadOn = (thread: Thread) => {
   }
 }
 
-/** Brings a message of a thread into sight. */
+/** Scrolls to a message in all lists that show its thread. */
 export const goTo = (thread: Thread, message: ChatMessage) => listsOf(thread).map(list => list.goTo(message))

@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import type { ChatMessage } from '../threads/message'
 
-/** The web pages that a reply was made from. */
+/** Shows the web pages that a reply is based on. */
 export const openSourcesView = ({ sources }: ChatMessage) => {
   if (!sources?.length) return
   openDialog({

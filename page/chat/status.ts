@@ -2,7 +2,7 @@ import { redraw } from '../kernel/markup'
 import { ownState } from '../kernel/state'
 import type { Thread } from '../threads/thread'
 
-/** What goes on in a thread: a line under its messages that is no part of it, and never stored. */
+/** A line below a thread's messages that says what is going on. It is never stored. */
 interface StatusLine {
   thread: Thread
   view: () => unknown
@@ -12,7 +12,7 @@ const own = ownState('statusLines', () => ({ all: [] as StatusLine[] }))
 
 export const statusOf = (thread?: Thread) => own.all.filter(line => line.thread === thread)
 
-/** Shows a line until the answered function is called. */
+/** Shows a line, and returns a function that removes it. */
 export const showStatus = (line: StatusLine) => {
   own.all.push(line)
   redraw()

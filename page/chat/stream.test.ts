@@ -88,7 +88,7 @@ const cases: [name: string, stream: string, expected: Partial<Reply> & { failure
 ]
 
 describe.each(cases)('%s', (_, stream, expected) => {
-  // Every size of the network's pieces, down to single bytes, which cuts characters and lines anywhere.
+  // Pieces of any size, down to single bytes, may cut characters and lines anywhere.
   test.each([1, 7, 100_000])('in pieces of %i bytes', async size => {
     expect(await read(new TextEncoder().encode(stream), size)).toMatchObject({ failure: undefined, ...expected })
   })
@@ -97,4 +97,4 @@ describe.each(cases)('%s', (_, stream, expected) => {
 test.each([
   ['<think>Penso</think>\n\nNome', 'Nome'],
   ['Use <think>x</think>', 'Use <think>x</think>'],
-])('a whole text leaves its thoughts out: %j', (text, reply) => expect(withoutThoughts(text)).toBe(reply))
+])('the reasoning is removed from a complete text: %j', (text, reply) => expect(withoutThoughts(text)).toBe(reply))

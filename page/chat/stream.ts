@@ -14,14 +14,14 @@ export interface Reply {
   text: string
   reasoning: string
   cut: Cut | null
-  /** What the service consulted on the web and in the knowledge base; the last list of each kind counts. */
+  /** The sources that the service has used, on the web and in the knowledge base. The last list of each kind counts. */
   sources: ChatMessage['sources'] | null
   knowledge: ChatMessage['knowledge'] | null
 }
 
 export const newReply = (): Reply => ({ text: '', reasoning: '', cut: null, sources: null, knowledge: null })
 
-/** What the service says of an answer, beside the model's words. */
+/** What the service adds to a model's stream. */
 export interface Note {
   velmora_sources?: Reply['sources']
   velmora_knowledge?: Reply['knowledge']
@@ -33,11 +33,11 @@ export interface Note {
 
 export const cutOff = () => failure('A resposta foi cortada no meio')
 
-/** The text of an answer as it comes. */
+/** The text of a response, piece by piece. */
 export const piecesOf = (body: ReadableStream<Uint8Array>) =>
   textIn(body, error => (error.name === 'AbortError' ? error : cutOff()))
 
-/** What a record complains of that came in the place of an answer, or in the midst of it. The service's own words have values. */
+/** The error in a record that came instead of an answer, or in the middle of one. Errors of the service itself have `values`. */
 export const complaintOf = (record: unknown): RequestError => {
   const { values, status, after } = record as Partial<Refused> & { status?: number }
   const words = wordsOf(record)
@@ -45,18 +45,15 @@ export const complaintOf = (record: unknown): RequestError => {
 }
 
 interface Hearing {
-  /** Tells after every piece which text grew. */
+  /** Called whenever one of the two texts has grown. */
   grew(what: 'text' | 'reasoning'): void
-  /** Something came. */
+  /** Called whenever anything arrives. */
   heard?(): void
   rests?(seconds: number): void
   unseen?(): void
 }
 
-/**
- * Reads a streamed reply into `reply`. The end of the stream is the end of the reply, unless the connection was cut or nothing
- * had come.
- */
+/** Reads a streamed reply into `reply`, until the stream ends. Throws if the connection was cut or nothing has come. */
 export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply, hearing: Hearing) => {
   const { grew, heard, rests, unseen } = hearing
   const records = newRecords()
@@ -84,7 +81,7 @@ export const readStream = async (body: ReadableStream<Uint8Array>, reply: Reply,
     heard?.()
     for (const record of records.add(piece)) {
       take(record)
-      // Some keep their connection open.
+      // Some servers keep the connection open.
       if (record === DONE) return
     }
   }

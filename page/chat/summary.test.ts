@@ -3,7 +3,6 @@ import { newMessage } from '../threads/message'
 import { wholeThread } from '../threads/thread'
 import { maybeGenerateResumo } from './summary'
 
-// Drawing waits for a page that somebody looks at.
 vi.stubGlobal('document', { hidden: true })
 
 const summed = async (content: string, answer: string) => {
@@ -31,7 +30,7 @@ test.each([
   expect(asked).toHaveLength(times)
 })
 
-test('the sentence is kept without what models put around it', async () => {
+test('a summary is stored without the quotes and markers that models put around it', async () => {
   expect((await summed(long, '- "Uma \'frase\'." \n')).resumo).toBe("Uma 'frase'.")
   expect((await summed(long, 'b'.repeat(300))).resumo).toHaveLength(240)
   expect((await summed(long, '[[RESUMO]] "" ')).resumo).toBeUndefined()

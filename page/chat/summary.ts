@@ -4,7 +4,7 @@ import type { ChatMessage } from '../threads/message'
 import { saveThread } from '../threads/store'
 import type { Thread } from '../threads/thread'
 
-/** Shorter replies need none. */
+/** Shorter replies need no summary. */
 const SHORTEST = 180
 const LONGEST = 240
 
@@ -22,8 +22,8 @@ const needsSummary = ({ role, isHtml, isStreaming, resumo, content = '' }: ChatM
 }
 
 /**
- * Adds one sentence about a finished reply when the model gave none itself. `ask` has the model write it
- * over the channel that the reply came from. Nobody waits for it, and a failure leaves the reply as it is.
+ * Adds a summary of one sentence to a complete reply that has none. `ask` has the model write it, over the channel that the reply
+ * came from. If that fails, the reply stays as it is.
  */
 export const maybeGenerateResumo = async (
   thread: Thread,
@@ -39,7 +39,7 @@ export const maybeGenerateResumo = async (
   const summary = withoutMarkers(answer)
     .replace(/^["'\s-]+|["'\s]+$/g, '')
     .slice(0, LONGEST)
-  // Meanwhile the reply may have been asked for again, or another device may have summed it up.
+  // Meanwhile the reply may have been replaced, or another device may have added a summary.
   if (!summary || message.content !== content || !needsSummary(message) || !thread.messages.includes(message)) return
   message.resumo = summary
   await saveThread(thread)

@@ -35,7 +35,7 @@ afterEach(() => {
   delete services.skills
 })
 
-test('runs from what all requests share to what only this thread has', () => {
+test('the system prompt goes from what all requests share to what only this thread has', () => {
   state.orgPromptExtra = '  Cite a política interna.  '
   services.skills = { getStyleDirectiveBlock: () => '\n\nEstilo: curto.' } as unknown as typeof services.skills
   const text = getSystemPromptForMode(request({ directive: 'Só poesia.' }, 'codigo'))
@@ -48,7 +48,7 @@ test('runs from what all requests share to what only this thread has', () => {
   expect(places).toEqual([0, ...places.slice(1).sort((a, b) => a - b)])
   expect(places.every(at => at >= 0)).toBe(true)
   expect(getSystemPromptForMode(request({}, 'modo-novo')).startsWith(SYSTEM_PROMPT)).toBe(true)
-  // Where others read the answer, what the company wants stays in it.
+  // Where people outside of the company read the answer, its internal instructions are left out.
   people('Ana', 'Bia*')
   state.promptForOthers = 'Seja breve.'
   expect(getSystemPromptForMode(request({}))).toMatch(/Seja breve\.(?!.*política interna)/s)
@@ -84,7 +84,7 @@ test('a thread without anything of its own adds no block', () => {
   expect(behind({ userContext: { name: '', context: ' ' } })).toBe('')
 })
 
-test('in a room the model is told who speaks, and nothing that only one of them reads', () => {
+test('in a room, the model is told who speaks, and nothing that only one person may read', () => {
   const thread = (coopName?: string) => ({
     userContext: { name: 'Ana', context: 'Sou designer.' },
     autoResumo: { texto: 'Falamos a sós.', em: 1 },
@@ -103,7 +103,7 @@ test('in a room the model is told who speaks, and nothing that only one of them 
   expect(getSystemPromptForMode(request(thread('Ana')))).not.toContain('CO-OP')
 })
 
-test('the language and the date are the last that a model reads', () => {
+test('language and date come last in a request', () => {
   const list = framed([{ role: 'user', content: 'Oi' }], request({}))
   expect(list.map(({ role, content }) => `${role} ${content.slice(0, 12)}`)).toEqual([
     'system Você é o Vel',

@@ -10,22 +10,22 @@ import { i18nAiDirective } from './reply-language'
 import type { ModelRequest } from './request'
 import { memoryOf } from './transcript'
 
-/** The people of the room that runs on a thread; none outside of one. */
+/** The people in a thread's room; null if it has none. */
 const roomOf = (thread: Thread | null) =>
   thread && services.coop?.coopIsActive(thread) ? services.coop.coopParticipants() : null
 
 const ownName = () => state.currentUser?.name || state.currentUser?.email || ''
 
-/** Who speaks now: whoever signed the last prompt, else the signed-in person. */
+/** The person who wrote the last prompt, or else the signed-in one. */
 const coopFalanteAtual = (thread: Thread | null) =>
   thread?.messages.findLast(message => message.role === 'user')?.coopName || ownName()
 
-/** What the model should know of the thread and of whoever made it. */
+/** What the model should know of the thread and of the person who created it. */
 const getActiveThreadContextBlock = (thread: Thread | null) => {
   const { name = '', context = '' } = thread?.userContext ?? state.currentUser ?? {}
   const room = (roomOf(thread)?.length ?? 0) >= 2
   const summary = memoryOf(thread)
-  // What somebody tells of themselves is for their own answers; an instruction for this thread is for all of it.
+  // A person's self-description is only for answers that nobody else reads; the thread's instruction is for all.
   const directive = (thread?.directive ?? (services.coop?.othersRead(thread) ? '' : context) ?? '').trim()
   const parts = [
     name && `${room ? 'Nome de quem criou esta thread' : 'Nome da pessoa'}: ${name}`,
@@ -60,8 +60,8 @@ const getCoopIdentityBlock = (thread: Thread | null) => {
 }
 
 /**
- * What stands before the history of every request. It runs from what most requests share to what only this one has, and
- * holds nothing that changes by the minute, so that the providers' prompt caches keep hitting.
+ * The system prompt. It goes from what most requests share to what only this one has, and contains nothing that changes by the
+ * minute, so that the providers' prompt caches work.
  */
 export const getSystemPromptForMode = ({ thread, mode }: ModelRequest) => {
   const isForOthers = services.coop?.readersOf(thread) === 'others'
@@ -90,7 +90,7 @@ const getCurrentDateBlock = () => {
   return `Data e hora atuais (fuso do usuário): ${date}, ${time}h. Use isto sempre que falar de hoje, ontem, agora ou do horário, e nunca invente nem presuma a data.`
 }
 
-/** A request's whole list: the language and the date come last, since they are what the model reads before it answers. */
+/** All messages of a request. Language and date come last, since a model follows best what it reads last. */
 export const framed = (messages: ApiMessage[], request: ModelRequest): ApiMessage[] => [
   { role: 'system', content: getSystemPromptForMode(request) },
   ...messages,

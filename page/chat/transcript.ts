@@ -3,11 +3,11 @@ import { services } from '../kernel/services'
 import { type ChatMessage, hasFailed } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
-/** The words of a message. A card's are those that the model reads in its place. */
+/** The text of a message. For a card, it is the text that models read instead. */
 export const wordsOf = ({ promptText, isHtml, content = '' }: ChatMessage) =>
   (!isHtml && content) || (promptText ?? plainText(content))
 
-/** What people and models said to each other, as far as it still counts. */
+/** The messages of people and models, without hidden, unfinished and failed ones. */
 export const saidIn = (thread: Thread) =>
   thread.messages.filter(
     message =>
@@ -19,19 +19,19 @@ export const saidIn = (thread: Thread) =>
       /\S/.test(wordsOf(message)),
   )
 
-/** The same for a model. Where others read its answer, it is told no more than what they have read. */
+/** The messages that a model gets of a thread: in a room, only those that its people have. */
 export const heardIn = (thread: Thread) => {
   const said = saidIn(thread)
   return services.coop?.heard(thread, said) ?? said
 }
 
-/** Which of a thread's summaries counts now: where a room hears the answer, that of what it knows. */
+/** The field with the summary that counts now: a room has its own, of the messages that its people have. */
 export const memoryIn = (thread: Thread) => (services.coop?.roomOf(thread) ? 'coopResumo' : 'autoResumo')
 
-/** What was summed up of a thread for its model. */
+/** The summary of a thread for its model. */
 export const memoryOf = (thread: Thread | null) => thread?.[memoryIn(thread)]?.texto?.trim() ?? ''
 
-/** Messages as lines that name who speaks, each no longer than this. */
+/** Messages as lines with their speaker, each cut to `longest` characters. */
 export const transcript = (messages: ChatMessage[], longest: number, assistant = 'Assistente') =>
   messages
     .map(message => {

@@ -33,45 +33,44 @@ import { versions } from './versions'
 
 declare module '../kernel/state' {
   interface State {
-    /** The thread that has the window's turn, from the moment in which its channel is asked for. */
+    /** The thread being answered in this window: one at a time, and from before its channel is known to be open. */
     answering: Thread | null
   }
 }
 accountState(() => ({ answering: null }))
 
-/** What a turn gives to its work. */
+/** What `takeTurn` gives to the work that answers. */
 export interface Turn {
   thread: Thread
   /** Where its requests go, fixed when the turn began. */
   request: ModelRequest
   /** Ends with Stop. */
   signal: AbortSignal
-  /** Whether the account is still there. What comes after a logout is dropped. */
+  /** False once the person has signed out: whatever the work brings after that is dropped. */
   stands(): boolean
-  /** Stores a message that grows, now and then. */
+  /** Call it whenever the message has grown: it is written to the device once a second. */
   grew(): void
   /**
-   * Has `work` write an answer into a message, at the end of the thread or where the message stands, and tells whether it is
-   * finished. The work may let the message grow, and gives the fields that it has in the end. Where it fails, its error says
-   * why, for people: what had arrived stays, with that below it. Only a whole answer takes the place of a whole `old` one,
-   * which the person can bring back.
+   * Runs `work`, which writes an answer into `message` and returns its final fields. Resolves to whether the answer is
+   * complete. A new message goes to the end of the thread. If the work fails, the text that had arrived stays, with the error
+   * below it. A complete `old` answer is replaced only by another complete one, and the person can bring it back.
    */
   write(message: ChatMessage, work: () => Promise<Partial<ChatMessage>>, old?: ChatMessage): Promise<boolean>
 }
 
-/** Whatever answers. It puts its messages into the thread, and gives back the one that is the finished answer, if any. */
+/** Answers a prompt: adds messages to the thread, and returns the one that is the complete answer, if there is one. */
 type Work = (turn: Turn) => Promise<ChatMessage | null | undefined>
 
-/** What came of asking: the answer, perhaps not all of it, or why there is none, for people. */
+/** How a turn ended: with an answer, perhaps a partial one, or with the reason for having none, as people read it. */
 export type Outcome = { reply: ChatMessage; reason?: undefined } | { reply?: undefined; reason: string }
 
-/** A finished answer, for those that follow one. */
+/** A complete answer, as `answerFollowers` get it. */
 export interface Answered {
   request: ModelRequest
   message: ChatMessage
 }
 
-/** What features do with a finished answer, once it is stored. Nobody waits for it. */
+/** What features do with each complete answer once it is stored, in the background. */
 export const answerFollowers = newTable<Row & { follow(answered: Answered): unknown }>()
 
 interface Running {
@@ -79,39 +78,39 @@ interface Running {
   abort: AbortController
   saving?: ReturnType<typeof setTimeout>
   saved: number
-  /** What came of the message that was written last; absent while there is none. */
+  /** How the latest message ended; absent until one has. */
   outcome?: Outcome
 }
 
-/** The turn of this window. Work that wakes up and finds another one here was left behind by a logout. */
+/** This window's turn. Work that wakes up and no longer finds its own turn here has outlived a sign-out. */
 let running: Running | null = null
 
-/** What is being written in a thread. */
+/** The messages of a thread that are still being written. */
 const openIn = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
 
-/** Stops the turn that runs, or only one of this thread; what has arrived stays. */
+/** Stops the running turn, or only one in the given thread. The text that has arrived stays. */
 export const abortAIStream = (thread = running?.thread) => {
   if (running?.thread === thread) running?.abort.abort()
 }
 
-/** An answer that somebody hid while it is being written ends, with whatever it asks of the person. */
+/** Stops an answer that was hidden while it is being written, along with any question that it asks the person. */
 export const stopHidden = (thread: Thread) => {
   if (openIn(thread).some(({ inactive }) => inactive)) abortAIStream(thread)
 }
-// They may have done so in another window.
+// It may have been hidden in another window.
 onNewsOf(stopHidden)
-// Nobody could read its answer, and no other thread would get one before the end of it.
+// The answer of a removed thread would only keep the others waiting.
 onRemoval(abortAIStream)
 
-/** Whether the open thread is being answered. */
+/** Whether the thread that is open is being answered. */
 export const answersHere = () => !!running && state.answering === activeThread()
 
-/** Whether a thread waits to hear if its channel is open. */
+/** Whether a thread has the turn, but still waits to hear if its channel is open. */
 export const asksForChannel = (thread?: Thread) => !!thread && !running && state.answering === thread
 
 export const waitForReply = () => t('Aguarde a resposta da IA terminar para continuar.')
 
-/** Says why nothing else is answered now; when another thread has the turn, which one, with the way there. */
+/** Tells the person why they have to wait. If another thread is being answered, the notice names it and leads there. */
 export const tellTaken = () => {
   const { answering } = state
   if (!answering || answering === activeThread()) return coopToast(waitForReply())
@@ -121,7 +120,7 @@ export const tellTaken = () => {
   )
 }
 
-/** Ends everything for a logout. The answer stays in its thread as one that was interrupted. */
+/** Ends the turn and all requests at sign-out. A partial answer is stored as an interrupted one. */
 export const stopEverything = () => {
   stopRequests()
   if (!running) return
@@ -143,41 +142,41 @@ const storeSoon = (mine: Running) => {
       mine.saved = Date.now()
       void storeMessages(mine.thread, openIn(mine.thread))
     },
-    // Browsers take a time far below zero for one far away.
+    // Browsers read a very negative delay as a very long one.
     Math.max(0, mine.saved + SAVE_EVERY - Date.now()),
   )
 }
 
-/** Whether a beginning stands, in the place of the `old` answer if there is one: that isn't whole either, and says less. */
+/** Whether a partial answer is worth keeping. It replaces an `old` one only if that is partial too, and shorter. */
 const outgrows = (message: ChatMessage, old?: ChatMessage) =>
   !hasFailed(message) &&
   (!old || !!old.failure) &&
   (message.content ?? '').trim().length > (old?.content ?? '').trim().length
 
-/** What is stored of a message while it is written: an answer that was interrupted, or still the `old` one. */
+/** What a message is stored as while it is being written, in case the page closes: interrupted, or still the `old` one. */
 const interrupted = (message: ChatMessage, old?: ChatMessage) => {
   if (!outgrows(message, old)) return old ?? { ...message, ...failed(stopped()) }
   return { ...message, ...(old && { earlier: versions(old) }), ...cutShort(failure('Resposta interrompida.')) }
 }
 
-/** What a message says once its work is over, where an `old` answer stood before. */
+/** The ways in which a new answer and the `old` one, whose place it takes, can end up. */
 const ENDS = {
-  /** What came, be it only why nothing did. */
+  /** The new one stays, even if all it has is an error. */
   comes: message => message,
-  /** The same, and the old answer can be brought back. */
+  /** The new one stays, and the old one can be brought back. */
   replaces: (message, old) => ({ ...message, earlier: versions(old) }),
-  /** The old answer again, and what came can be brought back. */
+  /** The old one stays, and the new one can be brought back. */
   yields: (message, old) => ({ ...old, earlier: versions(message, old) }),
-  /** The old answer again, and nothing else. */
+  /** The old one stays, and the new one is dropped. */
   goes: (_, old) => old,
 } satisfies Record<string, (message: ChatMessage, old: ChatMessage) => ChatMessage>
 
-/** Where the message itself is new, its `old` answer is only what it says if it is stopped. */
+/** Picks one of `ENDS`. For a message that is new itself, `old` is only what it falls back to when it is stopped. */
 const endOf = (message: ChatMessage, old: ChatMessage | undefined, isNew: boolean, isStopped: boolean) => {
   const { failure, content } = message
   if (!old || (isNew && !failure)) return 'comes'
   if ((!failure && !isStopped) || outgrows(message, old)) return 'replaces'
-  // Whoever stopped it has seen enough of it.
+  // A person who has pressed Stop doesn't want the new one back.
   return isStopped || hasFailed(message) || content === old.content ? 'goes' : 'yields'
 }
 
@@ -204,15 +203,15 @@ const write =
     const reason = failureOf(message) ?? stoppedEarly()
     mine.outcome = stays && !hasFailed(message) ? { reply: message } : { reason }
     if (!stays && !signal.aborted) coopToast(reason)
-    // Somebody may have hidden it meanwhile.
+    // The message may have been hidden while it was being written.
     const { inactive } = message
     replaceFields(message, { ...ENDS[end](message, old!), ...(inactive && { inactive }) })
-    // A newer copy of the thread may have come from elsewhere without it.
+    // Sync may have replaced the thread's messages by a copy that lacks this one.
     sayIn(thread, message)
     return stays && !trouble
   }
 
-/** Those who hear the page learn that an answer is there, or why there is none. Its words they read when they want to. */
+/** Has screen readers announce that an answer is ready, or why there is none. They don't read it out unasked. */
 export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
   const trouble = reason ?? failureOf(reply!)
   if (trouble) announce(trouble)
@@ -221,8 +220,8 @@ export const tellEnd = (thread: Thread, { reply, reason }: Outcome) => {
 }
 
 /**
- * Keeps beside a prompt that its answer has yet to begin. Of a page that closes before that, the thread says so, and offers to
- * ask again.
+ * While `waited` runs, stores an empty answer below the prompt. If the page closes meanwhile, the thread then shows that the
+ * answer never began, and offers to ask again.
  */
 const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
   if (thread.messages.at(-1)?.role !== 'user') return waited()
@@ -234,7 +233,7 @@ const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
   try {
     await waited()
   } finally {
-    // After a logout it stays, as what was asked and never began.
+    // After a sign-out, the empty answer stays, to show that it never began.
     if (state.answering !== thread) breakOff(message)
     else {
       closeMessage(message)
@@ -245,7 +244,7 @@ const untilAsked = async (thread: Thread, waited: () => Promise<unknown>) => {
   }
 }
 
-/** Where the thread's requests may go now, or why its channel is closed, which is told in the thread too. */
+/** The request settings for a thread, or the reason why its channel is closed, which the thread then shows too. */
 const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Promise<ModelRequest | string> => {
   let request = fixRequest(thread, kind)
   const heldUp = await services.coop?.coopClaimTurn(thread, old)
@@ -255,7 +254,7 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
   }
   const lacksModel = () =>
     request.channel === 'cloud' ? !request.model : !isVault(thread) && !state.providersRegistroCarregado
-  // The account's APIs come a moment after the page, and one that wasn't there when it asked for its models may be by now.
+  // The account's models load a moment after the page. If they still lack one, ask again: its API may have come up since.
   const findModel = async () => {
     for (const load of ['loadUserFeatures', 'invalidateUserFeatures'] as const) {
       if (lacksModel()) await services.models?.[load]()
@@ -268,21 +267,21 @@ const openChannel = async (thread: Thread, kind?: AiMode, old?: ChatMessage): Pr
   return closed ?? (state.threads.includes(thread) ? request : stoppedEarly())
 }
 
-/** Hands a finished answer to everything that follows one, and saves it in the thread that asked. */
+/** Saves a complete answer, then hands it to `answerFollowers`. */
 const publish = async (thread: Thread, answered: Answered) => {
   const asked = thread.messages.findLast(one => one.role === 'user')?.content
   const { picture, content } = answered.message
   autoTagThread(thread, asked ?? '', picture ? '' : content, answered.request.mode)
   await saveThread(thread)
-  // Signed out, or deleted: nobody waits for the rest.
+  // The person may have signed out or deleted the thread.
   if (state.threads.includes(thread)) for (const { follow } of answerFollowers.rows) void follow(answered)
 }
 
 /**
- * Takes the window's one turn for a thread, whatever the person looks at meanwhile: asks whether its channel is open, runs
- * the work, saves and publishes what came of it, gives the turn back, and tells what came of it. Nothing runs when the turn
- * was taken already, or the thread's channel is closed. `kind` is for work that may have an AI of its own, and `old` the
- * message in whose place it answers.
+ * Answers in a thread. A window answers one thread at a time, whatever is on the screen meanwhile: this takes the turn, checks
+ * that the thread's channel is open, runs `work`, saves the answer and gives the turn back. If the turn is taken or the
+ * channel closed, nothing runs, and the outcome says why. `kind` names the AI for work that has one of its own, and `old` is
+ * the message that gets a new answer.
  */
 export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: ChatMessage): Promise<Outcome> => {
   if (state.answering) {
@@ -292,7 +291,7 @@ export const takeTurn = async (thread: Thread, work: Work, kind?: AiMode, old?: 
   state.answering = thread
   redraw()
   const request = await openChannel(thread, kind, old)
-  // The account has gone, and the next one's turn is none of ours.
+  // Signed out meanwhile: `state` belongs to the next account now.
   if (state.answering !== thread) return { reason: stoppedEarly() }
   if (typeof request === 'string') {
     state.answering = null

@@ -6,23 +6,23 @@ import type { Thread } from '../threads/thread'
 
 declare module '../threads/message' {
   interface ChatMessage {
-    /** What an answer also said, the last version first: another took its place, or broke off and gave way to it. */
+    /** Other versions of this answer that can be brought back, the latest first. */
     earlier?: ChatMessage[]
   }
 }
 
-const MOST = 3
+const MAX_VERSIONS = 3
 
-/** An answer that gives its place to another one, and those that `had` it earlier. */
+/** The versions to keep when another answer replaces `message`. `had` is the message that holds the earlier ones. */
 export const versions = (message: ChatMessage, had = message) => {
   const { earlier, ...now } = message
   const all = [now as ChatMessage, ...(had.earlier ?? [])]
-  // What a room knows of it isn't lost, however often its person asks anew alone.
+  // The version that a room has is always kept, however often the person asks again alone.
   const shared = all.find(({ coopRoom, coopReplyTo }) => coopRoom || coopReplyTo)
-  return all.filter((one, at) => at < MOST || one === shared)
+  return all.filter((one, at) => at < MAX_VERSIONS || one === shared)
 }
 
-/** Brings the last of them back, and keeps the one that stood there: undone as often as there are versions, it is back too. */
+/** Brings back the latest other version. The present one moves to the end of the list, and is back after undoing all others. */
 export const bringBack = (thread: Thread, message: ChatMessage) => {
   const { earlier: [last, ...others] = [], ...now } = message
   if (!last) return

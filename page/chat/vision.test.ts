@@ -6,7 +6,7 @@ import { withPictures } from './vision'
 
 vi.mock('../kernel/notice', () => ({ coopToast() {} }))
 
-test('a model is told of the pictures that it doesn’t get', async () => {
+test('a model is told which pictures it doesn’t get', async () => {
   const request = { thread: wholeThread({ id: 1, kind: 'sync' }), provider: 'cego' } as ModelRequest
   state.pictureAddresses = new Map<string, Promise<string | null>>([
     ['here', Promise.resolve('data:image/png;base64,AA==')],
@@ -21,10 +21,10 @@ test('a model is told of the pictures that it doesn’t get', async () => {
   const isTold = expect.stringMatching(/^Que cor\?\n\n\[Você não vê/)
   const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,AA==' } }
   expect(await asked(true)).toEqual([[{ type: 'text', text: 'Que cor?' }, picture], isTold])
-  // On each device the same model goes on.
+  // Without any picture on this device, the request still goes to the model with vision.
   expect((await withPictures(request, [history[1]])).request.provider).toBe('a')
   expect(await asked(false)).toEqual([isTold, isTold])
-  // Of many pictures, only the last ones go along.
+  // Of many pictures, only the last ones are sent.
   for (let at = 0; at < 10; at++) history.push({ ...history[0], imageRefs: [`${at}`] })
   for (const { imageRefs } of history.slice(2))
     state.pictureAddresses.set(imageRefs[0], state.pictureAddresses.get('here')!)

@@ -11,13 +11,13 @@ import type { ModelRequest } from './request'
 
 declare module '../kernel/state' {
   interface State {
-    /** Pictures as models take them, by their keys in the file store. */
+    /** Pictures as data URLs for models, by their keys in the file store. */
     pictureAddresses: Map<string, Promise<string | null>>
   }
 }
 accountState(() => ({ pictureAddresses: new Map() }))
 
-/** Why a request's pictures stay behind. */
+/** Why a request's pictures can't be sent. */
 export const noVision = ({ thread }: ModelRequest) =>
   isVault(thread)
     ? failure(
@@ -27,7 +27,7 @@ export const noVision = ({ thread }: ModelRequest) =>
         'Nenhuma API com modo vision configurada. Ative uma API com vision (ex.: DeepSeek, GPT-4o, Gemini) em Configurações → IA.',
       )
 
-/** The same request to a model that sees: of the chosen API, or else of the first one that has any. Null without one. */
+/** The request for a model with vision: of the chosen API, or else of the first one that has any. Null if there is none. */
 export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null => {
   if (isVault(request.thread)) return null
   const seeing = state.localSettings.providers.filter(one => one.vision && !isLocal(one))
@@ -35,11 +35,11 @@ export const resolverAlvoVision = (request: ModelRequest): ModelRequest | null =
   if (!target) return null
   const { provider, visionModel, models } = target
   const model = visionModel || target.model || models[0] || ''
-  // How freely the mode writes says nothing about how to look.
+  // The mode's temperature is meant for writing, not for looking at pictures.
   return { ...request, channel: 'cloud', provider, model, temperature: undefined }
 }
 
-/** The request as the thread's prompts go out, which a model that sees answers once there are pictures among them. */
+/** The request as it is sent for the thread's prompts: with pictures among them, it goes to a model with vision. */
 export const asPrompts = (request: ModelRequest): ModelRequest => {
   const hasPictures = request.thread?.messages.some(
     one => one.role === 'user' && !one.inactive && one.imageRefs?.length,
@@ -52,7 +52,7 @@ const readPicture = async (key: string) => {
   return file && fileToBase64(await pictureForModels(file))
 }
 
-/** Its address as data; null where this device doesn't have it, or nobody can read it. */
+/** A picture as a data URL; null if this device doesn't have it or can't read it. */
 const addressOf = (key: string) => {
   const known = state.pictureAddresses
   if (!known.has(key))
@@ -63,15 +63,15 @@ const addressOf = (key: string) => {
   return known.get(key)!
 }
 
-/** So many pictures of a conversation go with a request, the newest ones. */
-const MOST = 10
+/** How many pictures of a conversation are sent with a request, the newest ones. */
+const MAX_PICTURES = 10
 
-/** Tells the person why a question's pictures stay behind. Those of earlier questions were told about then. */
+/** Tells the person why a prompt's pictures aren't sent. For earlier prompts, they were told then. */
 const tellUnseen = (messages: ApiMessage[], { message }: Error) => {
   if (messages.findLast(({ role }) => role === 'user')?.imageRefs) coopToast(message)
 }
 
-/** A model that was to see answers without having seen, which is no answer to a question about the pictures alone. */
+/** To be called when an API has refused the pictures. Throws if the prompt is only about them; otherwise the person is told. */
 export const notTaken = (messages: ApiMessage[]) => {
   if (messages.some(({ isOfPictures }) => isOfPictures))
     throw failure('A API deste modelo não aceitou a imagem: escolha outro com vision em Configurações → IA')
@@ -81,12 +81,12 @@ export const notTaken = (messages: ApiMessage[]) => {
   tellUnseen(messages, why)
 }
 
-/** A conversation with its pictures, and the request that shows them to a model which sees. */
+/** Adds the pictures to a conversation, and directs the request to a model with vision. */
 export const withPictures = async (
   request: ModelRequest,
   messages: ApiMessage[],
 ): Promise<{ request: ModelRequest; messages: ModelMessage[] }> => {
-  const keys = messages.flatMap(({ imageRefs }) => imageRefs ?? []).slice(-MOST)
+  const keys = messages.flatMap(({ imageRefs }) => imageRefs ?? []).slice(-MAX_PICTURES)
   if (!keys.length) return { request, messages: messages.map(({ role, content }) => ({ role, content })) }
   const target = resolverAlvoVision(request)
   if (!target) {
@@ -103,12 +103,12 @@ export const withPictures = async (
     const missing = imageRefs.map(key => addresses.get(key)).filter(address => !address)
     const why = missing.includes(null)
       ? 'há arquivos que este aparelho não tem ou não consegue abrir'
-      : `só vão junto as últimas ${MOST} da conversa`
+      : `só vão junto as últimas ${MAX_PICTURES} da conversa`
     const text = missing.length ? unseen(content, why) : content
     if (!urls.length) return { role, content: text }
     const pictures = urls.map(url => ({ type: 'image_url' as const, image_url: { url } }))
     return { role, content: [{ type: 'text', text }, ...pictures] }
   })
-  // Also where this device has none of them: on every device, the same model goes on with the conversation.
+  // This also applies if the device has none of the pictures, so that the same model answers on every device.
   return { request: target, messages: seen }
 }

@@ -4,8 +4,8 @@ import { type RequestError, reasonOf, stoppedEarly, unlessClosing } from './erro
 import type { Turn } from './turn'
 
 /**
- * Adds one message that comes as a whole: it stands in the thread while the work runs, and then says what the work gives,
- * or by `failed` why it gave nothing. It answers no prompt, so that nobody can ask for it again.
+ * Adds a message whose text comes all at once: it is empty while `work` runs, and then gets the result. After a failure, the text
+ * of `failed` counts as the result, so that there is no button to try again.
  */
 export const writeWhole = (
   turn: Turn,

@@ -1,14 +1,14 @@
 import { askEngine } from './engine'
 import type { PermissionCard, QuestionCard } from './message'
 
-/** Answers to what an agent waits for. Each card knows its session, whatever shows meanwhile. */
+/** Sends the person's answers to the engine. Each card names its session, whichever project is on the screen. */
 
 export const answerPermission = ({ pedido }: PermissionCard, reply: 'once' | 'always' | 'reject') => {
   const { id: request, sessionID: id } = pedido
   return askEngine('POST /api/session/{id}/permission/{request}/reply', { id, request }, { reply })
 }
 
-/** Without answers the agent decides by itself. */
+/** Null in place of the answers lets the agent decide by itself. */
 export const answerQuestion = ({ pedido }: QuestionCard, answers: string[][] | null) => {
   const { id: request, sessionID: id } = pedido
   return answers

@@ -17,10 +17,10 @@ type Reply = 'once' | 'always' | 'reject'
 
 const REPLIES: Record<Reply, string> = { once: 'Permitir uma vez', always: 'Sempre', reject: 'Recusar' }
 
-/** What was wrong with an answer is no more, once there is a better one. */
+/** Removes the error about an earlier answer from the status line. */
 const takeBackError = (project: CodeProjectState) => project.status.tone === 'erro' && tellReady(project)
 
-/** Until the engine has the answer, the card stays open. Then the person goes on where they write. */
+/** Sends an answer. The card stays open until the engine has it; then the focus returns to the prompt box. */
 const settle = async (project: CodeProjectState, answer: Promise<unknown>, failure: string, done: () => void) => {
   try {
     await answer
@@ -39,13 +39,13 @@ const codeResponderPermissao = (project: CodeProjectState, card: PermissionCard,
     card.respondida = reply
   })
 
-/** Approves this call of a server's tool, and all to come in this folder. */
+/** Approves this call of an MCP tool, and all further ones in this folder. */
 const codeAprovarSessao = (project: CodeProjectState, card: PermissionCard) => {
   trustTool(project, card.pedido)
   return codeResponderPermissao(project, card, 'once')
 }
 
-/** What is asked, and what it is about on lines of its own. */
+/** What the agent asks for as a title and a target, such as a path or a command. */
 const askedOf = ({ words, title, action, resources, given }: PermissionCard['pedido']) => {
   const { alvo, ...values } = words?.values ?? {}
   if (alvo === undefined) {
@@ -55,21 +55,21 @@ const askedOf = ({ words, title, action, resources, given }: PermissionCard['ped
   return [t(words.text, { ...values, alvo: '' }).replace(/[\s:：]+$/, ''), `${alvo}`]
 }
 
-/** What the agent waits for, in one sentence. */
+/** What a card asks of the person, in one sentence. */
 export const gistOf = (card: PermissionCard | QuestionCard) => {
   const asked = card.tipo === 'permissao' ? askedOf(card.pedido) : [card.pedido.questions[0].question]
   const pedido = undisguised(asked.filter(Boolean).join(': ')).replace(/\s+/g, ' ')
   return t('O agente espera por você: {pedido}', { pedido: pedido.length > 160 ? `${pedido.slice(0, 160)}…` : pedido })
 }
 
-/** How many lines come and go: a long file shows only some at a time. */
+/** The numbers of added and deleted lines. */
 export const countView = (plus: number, minus: number) =>
   html`<span class="count"><i class="says-good">+${plus}</i> <i class="says-bad">−${minus}</i></span>`
 
 const answered = (text: string) => html`<span>Você respondeu:</span> <b>${text}</b>`
 const expired = () => html`<span>O turno terminou antes da resposta.</span>`
 
-/** What is left of a card that asks nothing any more: as much as of any other step. */
+/** A card that was answered or has expired, as a single line. */
 const closed = (picture: IconName, title: string, about: unknown, end: unknown) =>
   html`<div class="minor row settled">
     ${icon(picture)}<b>${title}</b>${about}
@@ -82,7 +82,7 @@ const permissionEnd = ({ respondida }: PermissionCard) => {
   return answered(respondida === 'auto' ? t('aprovado (auto)') : t(REPLIES[respondida]))
 }
 
-/** How far "always" goes, or why somebody is asked who has said it. */
+/** How far "always" would go, or why the agent asks again after the person has said "always". */
 const reachOf = ({ always, change, given }: PermissionCard['pedido']) =>
   always
     ? t('“Sempre” deixa o agente {fazer} até o fim desta sessão, sem perguntar.', {
@@ -116,7 +116,7 @@ export const permissionCard = (project: CodeProjectState, card: PermissionCard) 
       ${change ? changeView(change) : nothing}
     </div>
     ${
-      // On a colleague's project only they can answer.
+      // On a colleague's project, only the colleague can answer.
       !project.suggest
         ? html`<footer>
             ${button('once', 'go')} ${always ? button('always') : nothing}
@@ -169,15 +169,15 @@ const codeRejeitarPergunta = (project: CodeProjectState, card: QuestionCard) =>
     card.respondida = ''
   })
 
-/** The heading of each question of our own engine, which the card has already. */
-const SAME = 'Pergunta do agente'
+/** The header that our own engine gives to every question. The card shows it already. */
+const OWN_HEADER = 'Pergunta do agente'
 
 const question = (project: CodeProjectState, card: QuestionCard, at: number) => {
   const { questions } = card.pedido
   const { header, question, options, multiple, custom } = questions[at]
   const chosen = card.escolhas[at]
   return html`
-    ${header && header !== SAME ? html`<h4 class="fine">${header}</h4>` : nothing}
+    ${header && header !== OWN_HEADER ? html`<h4 class="fine">${header}</h4>` : nothing}
     <p>${question}</p>
     ${multiple ? html`<p class="faint">Pode marcar mais de uma.</p>` : nothing}
     ${options.map(

@@ -29,11 +29,11 @@ const events: EngineEvent[] = [
   ...call('a'),
   ...call('b'),
   { type: 'session.error', data: { ...turn, error: { message: '402' } } },
-  // It goes on saying this.
+  // This part is still being written.
   ...['E ', 'a ', 'janela'].map(text => piece('2', text)),
 ]
 
-test('a page that missed any part of a turn has all of it, once and in its order', async () => {
+test('a page that missed any stretch of events gets each of them once and in order', async () => {
   let log = newLog()
   let hear = (_: EngineEvent) => {}
   let last = ''
@@ -56,7 +56,7 @@ test('a page that missed any part of a turn has all of it, once and in its order
       if (at < from || at >= to) hear(told)
     }
     void codeReconciliar(project)
-    // All that was asked has been answered.
+    // Let the pending requests finish.
     await new Promise(done => setTimeout(done))
     return project.mensagens
   }

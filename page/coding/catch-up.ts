@@ -5,16 +5,16 @@ import { codeAoEvento } from './listen'
 import { type CodeProjectState, isBusy, projectOf, waitsForPerson } from './project'
 import { checkSession } from './turn'
 
-/** Milliseconds between two looks at the turns that run, and of silence after which the engine is asked about one. */
+/** In ms: how often running turns are checked, and after how much silence the engine is asked about one. */
 const PERIOD = 30_000
 const CODE_SILENCIO_MAX = 150_000
 
-/** Takes what the engine has said of a project since the page last heard it, and finds out whether it goes on. */
+/** Applies the events that the page has missed of a project, and checks whether the turn still runs. */
 const askSince = async (project: CodeProjectState) => {
   const { sessionId: id, heard } = project
   if (!id) return
   const asked = askEngine('GET /api/session/{id}/events', { id, since: `${heard}` })
-  // A program that was started before this page was built keeps none.
+  // A desktop program that is older than this page may not know the route.
   for (const event of await asked.catch(() => [])) {
     const isNew = project.sessionId === id && event.n! >= project.heard
     if (isNew && (!('delta' in event.data) || beginsAnew(project, event.data))) codeAoEvento(project, event)
@@ -23,10 +23,10 @@ const askSince = async (project: CodeProjectState) => {
   await checkSession(project)
 }
 
-/** Projects whose engine is being asked, and whether it has to be asked again. */
+/** Projects whose missed events are being fetched, and whether to fetch once more after that. */
 const asking = new Map<CodeProjectState, boolean>()
 
-/** Brings a project in step with its engine, whatever the page has missed. Silence ends nothing. */
+/** Brings a project up to date with its engine, whatever the page has missed. */
 export const codeReconciliar = async (project: CodeProjectState) => {
   const isAsked = asking.has(project)
   asking.set(project, true)
@@ -43,10 +43,10 @@ export const codeReconciliar = async (project: CodeProjectState) => {
 
 window.velmoraCode!.onEvent(event => {
   const project = projectOf(event.data.sessionID)
-  // A session that nobody has any more.
+  // The session's project was closed.
   if (!project) return
   const { n = project.heard } = event
-  // What came before it got lost on the way, and comes first.
+  // Earlier events were lost: fetch them, and with them this one.
   if (n > project.heard) void codeReconciliar(project)
   else if (n === project.heard) codeAoEvento(project, event)
 })
@@ -55,14 +55,14 @@ const projects = () => [...state.codeProjetos.values()]
 
 setInterval(() => {
   for (const project of projects()) {
-    // An agent that waits for the person has every right to be silent.
+    // An agent that waits for the person is silent without being stuck.
     const isSilent = Date.now() - project.ultimoEvento >= CODE_SILENCIO_MAX && !waitsForPerson(project)
     if (isBusy(project) && isSilent) void codeReconciliar(project)
   }
 }, PERIOD)
 
-const comeBack = () => {
+const catchUpAll = () => {
   if (!document.hidden) for (const project of projects()) if (isBusy(project)) void codeReconciliar(project)
 }
-addEventListener('focus', comeBack)
-document.addEventListener('visibilitychange', comeBack)
+addEventListener('focus', catchUpAll)
+document.addEventListener('visibilitychange', catchUpAll)

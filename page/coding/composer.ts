@@ -13,13 +13,13 @@ import { codeIniciarSessao } from './session'
 import { statsLine } from './trajectory'
 import { next, sendCode, steer } from './turn'
 
-/** The agent weighs a text that interrupts it, and doesn't just follow it. */
+/** Whether the agent is asked to weigh a text that interrupts it, instead of simply following it. */
 const own = ownState('codeComposer', () => ({ codeSteerInteligente: true }))
 
 const promptBox = () => document.getElementById('codePrompt') as HTMLTextAreaElement | null
 export const focusPrompt = () => redraw(() => leadFocus(promptBox()))
 
-/** Puts a text where the person writes, for them to go on with. What stood there waits beside it. */
+/** Puts a text into the prompt box. The text that was there becomes a draft. */
 export const fillCode = (project: CodeProjectState, text: string) => {
   const before = project.texto
   project.texto = text
@@ -27,7 +27,7 @@ export const fillCode = (project: CodeProjectState, text: string) => {
   focusPrompt()
 }
 
-/** What the buttons in the agent's texts do with that place. */
+/** Lets buttons in the agent's answers add a text to the prompt box. */
 export const fillCodePrompt =
   (project: CodeProjectState): FillPrompt =>
   text => {
@@ -35,23 +35,23 @@ export const fillCodePrompt =
     focusPrompt()
   }
 
-/** Takes the text out of the box. */
-const taken = (project: CodeProjectState) => {
+/** Empties the prompt box, and returns its text. */
+const takeText = (project: CodeProjectState) => {
   const text = project.texto.trim()
   project.texto = ''
   return text
 }
 
-/** Whether there is something to send: a text, or what waits since a turn failed. */
+/** Whether there is something to send: a text, or a queue that has stopped after a failure. */
 const hasPrompt = (project: CodeProjectState) => !!project.texto.trim() || (!isBusy(project) && project.fila.length > 0)
 
 const codeEnviar = async (project: CodeProjectState) => {
   if (!hasPrompt(project)) return
-  // Without a session, nothing leaves the box.
+  // Without a session, the text stays in the box.
   if (!project.suggest && !project.sessionId && !(await codeIniciarSessao(project))) return
   project.lista?.followEnd()
   if (!project.texto.trim()) return void next(project)
-  const text = taken(project)
+  const text = takeText(project)
   if (!project.suggest) return void sendCode(project, text)
   project.suggest(text)
   project.mensagens.push({ tipo: 'pedido', texto: text })
@@ -66,7 +66,7 @@ const codeFilaRemover = (project: CodeProjectState) => {
 
 const codeFilaEditar = (project: CodeProjectState) => fillCode(project, codeFilaRemover(project)!.shown)
 
-/** The latest text that waits, on the upper edge of the box. */
+/** The last prompt of the queue, on the upper edge of the prompt box. */
 const queue = (project: CodeProjectState) => {
   const { length } = project.fila
   if (!length) return nothing
@@ -77,7 +77,7 @@ const queue = (project: CodeProjectState) => {
   </div>`
 }
 
-/** What waits beside the text in the box. */
+/** An unsent text that was put aside, above the prompt box. */
 const draft = (project: CodeProjectState, text: string, at: number) => html`<div class="minor row queue">
   ${icon('file-pen')}<b>Rascunho</b><span class="grow cut">${text}</span>
   ${iconButton('pencil', t('Continuar este rascunho'), () => fillCode(project, project.rascunhos.splice(at, 1)[0]))}
@@ -95,7 +95,7 @@ const codeAlternarSteerInteligente = (project: CodeProjectState) => {
   redraw()
 }
 
-/** What interrupts the agent, while something waits for it. */
+/** The button that interrupts the agent, with its options. It shows while prompts wait in the queue. */
 const steering = (project: CodeProjectState) =>
   isBusy(project) && project.fila.length
     ? html`<button
@@ -104,7 +104,7 @@ const steering = (project: CodeProjectState) =>
           title="Interromper agente e enviar agora"
           @click=${() => {
             project.lista?.followEnd()
-            void steer(project, taken(project), own.codeSteerInteligente)
+            void steer(project, takeText(project), own.codeSteerInteligente)
           }}
         >Steer</button>
         <div class="envio" id="codeEnvioMenu">
@@ -125,7 +125,6 @@ const steering = (project: CodeProjectState) =>
         </div>`
     : nothing
 
-/** Where the person says what they need. */
 export const composer = (project: CodeProjectState) => html`<div class="prompt-place">
     ${project.rascunhos.map((text, at) => draft(project, text, at))} ${queue(project)}
     <div class="prompt" @click=${intoText}>

@@ -24,7 +24,7 @@ const toolLine = ({ estado, acao, alvo, codigo, erro }: ToolLine) => {
   </div>`
 }
 
-/** The person's own choice wins over what unfolds and folds by itself. */
+/** Thoughts that the person has opened or closed. The others are open while they are being written. */
 const toggled = new WeakMap<Speech, boolean>()
 
 const thought = (speech: Speech) => html`<details
@@ -62,11 +62,10 @@ const codeMsgHtml = (project: CodeProjectState, message: CodeMessage) => {
   }
 }
 
-/** A speech that grows is drawn as it comes. */
+/** A message is drawn again when one of these values changes. A text that is still growing is updated by `showIn` instead. */
 const traits = (message: CodeMessage) =>
   'isStreaming' in message ? [message.isStreaming, !message.isStreaming && message.content] : Object.values(message)
 
-/** What waits for the end of the turn. */
 const queued = ({ shown }: Prompt) =>
   html`<div class="line"><div class="asked queued" dir="auto"><span>[na fila]</span> ${longText(shown)}</div></div>`
 

@@ -7,7 +7,7 @@ const SYSTEMS = { win32: 'Windows', darwin: 'Mac', linux: 'Linux' }
 
 const DEVICE = 'vx_device'
 
-/** Whether the account knows this machine by that name. */
+/** Whether a device in the account's list is this machine. */
 export const isThisDevice = (id: string) => id === kept(DEVICE)
 
 const renew = async () => {
@@ -20,7 +20,7 @@ const renew = async () => {
 
 let renewal: Promise<void> | undefined
 
-/** Gives this machine a token of its own, by which its engine uses the account's models. Several agents may ask at once. */
+/** Gets a new token, with which this machine's engine uses the account's models. Simultaneous calls share one request. */
 export const renewDeviceToken = () => {
   renewal ??= renew().finally(() => {
     renewal = undefined
@@ -32,9 +32,9 @@ export const ensureDeviceToken = async () => {
   if (!(await window.velmoraCode!.tokenHas())) await renewDeviceToken()
 }
 
-/** Ends what a machine may do with the account's models. This one gets another token when its agents need it. */
+/** Stops a machine from using the account's models. This one gets a new token as soon as an agent needs it. */
 export const revokeDevice = async (id: string) => {
   await ask(revokeDeviceToken, { id })
-  // An engine that runs asks for the next one by itself once this one is refused.
+  // A running engine asks for a new token by itself once the service refuses the old one.
   if (isThisDevice(id) && !state.codeMotor) await window.velmoraCode?.tokenClear()
 }

@@ -4,10 +4,10 @@ import { icon } from '../kernel/icon'
 import { html, nothing, redraw } from '../kernel/markup'
 import { deviceState, state } from '../kernel/state'
 
-/** Where the desktop program can be had; empty while nobody offers it. */
+/** The address of the desktop program's installer; empty if none is offered. */
 const own = deviceState({ desktopUrl: '' })
 
-/** Finds the newest installer. Without an answer there is nothing to offer. */
+/** Reads the address of the newest installer. */
 const downloadBtnAtualizar = async (manifest: string) => {
   const address = new URL(manifest)
   address.searchParams.set('t', `${Date.now()}`)

@@ -26,7 +26,7 @@ onAccount({
   },
 })
 
-/** A reload ends no agent, and so nobody is asked about it. */
+/** Whether the latest key was one that reloads the page. A reload ends no agent, so the person isn't asked about it. */
 let reloads = false
 addEventListener(
   'keydown',
@@ -35,12 +35,12 @@ addEventListener(
   },
   true,
 )
-/** The browser asks before the window closes. */
+// Closing the window ends the agents, so the browser asks first.
 addEventListener('beforeunload', event => {
   if (!reloads && working().length) event.preventDefault()
 })
 
-/** Stops all that works for a project, and puts it away with what was said and written there: its folder brings that back. */
+/** Stops a project's agent and closes the project. Opening its folder again brings back the conversation and the drafts. */
 export const putAway = (project: CodeProjectState) => {
   stopTurn(project)
   sessionLost(project)
@@ -50,14 +50,14 @@ export const putAway = (project: CodeProjectState) => {
   if (holdingsOf(project).length) codeGuardarRecente(project.pasta)
   projectEnds.tell(project)
   if (state.codeProjetos.size) return
-  // It holds on to folders and memory, and so does whatever the person started there.
+  // After the last project, the engine and what the person started here would only keep folders and memory in use.
   const { previewStop, termStop } = window.velmoraCode!
   void Promise.allSettled([stopEngine(), previewStop(), termStop()])
 }
 
-/** Ends the project that shows, and only what works for it. */
+/** Closes a project. If its agent works, the person is asked first. */
 export const codeEncerrar = async (project: CodeProjectState) => {
-  // A colleague's is theirs to end.
+  // A colleague's project goes on: only watching it ends.
   if (project.suggest) {
     state.codeAssistido = null
     return redraw()

@@ -9,12 +9,12 @@ type Asking = <Route extends keyof EngineRoutes>(
   folder?: string,
 ) => Promise<EngineRoutes[Route]['answer']>
 
-/** A path as a part of an address. */
+/** Encodes a file path for a URL, keeping its slashes. */
 export const encoded = (path: string) => path.split('/').map(encodeURIComponent).join('/')
 
 /**
- * Asks the engine that runs. `places` fills what stands in braces in the route; with a `folder` the request is about that
- * project's files.
+ * Sends a request to the running engine. `places` fills the `{names}` in the route, and its other entries go into the query.
+ * `folder` is that of the project whose files the request is about.
  */
 export const askEngine: Asking = (route, places, body, folder) => {
   const [method, path] = route.split(' ')
@@ -24,16 +24,16 @@ export const askEngine: Asking = (route, places, body, folder) => {
   return window.velmoraCode!.request(method, query.size ? `${filled}?${query}` : filled, body) as never
 }
 
-let told: Promise<unknown> = Promise.resolve()
+let settingsSent: Promise<unknown> = Promise.resolve()
 
-/** Tells the engine how to work from now on. No prompt goes out before it has taken that. */
+/** Like `askEngine`, for settings: no prompt is sent before the engine has answered. */
 export const tellEngine: Asking = (...asked) => {
   const answer = askEngine(...asked)
-  told = Promise.allSettled([told, answer])
+  settingsSent = Promise.allSettled([settingsSent, answer])
   return answer
 }
 
-export const engineIsTold = () => told
+export const engineIsTold = () => settingsSent
 
-/** What an engine says of a failure, in the person's language where it is the engine's own. */
+/** An engine's error message, translated if it is one of our own. */
 export const saidBy = ({ message, words }: EngineError) => (words ? t(words.text, words.values) : t(message))

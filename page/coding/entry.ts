@@ -7,7 +7,7 @@ import { codeAbrirPasta, codeEscolherPasta } from './open'
 import type { CodeProjectState, CodeStatus } from './project'
 import { codeLerRecentes, codeNomeCurto } from './recents'
 
-/** Where it begins: with a folder. */
+/** The first screen, on which the person chooses a folder. */
 export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
   const recents = codeLerRecentes().slice(0, 6)
   return html`<div class="code-entry">
@@ -30,7 +30,7 @@ export const codeTelaEntradaHtml = ({ text, tone }: CodeStatus) => {
   </div>`
 }
 
-/** A session without a word yet. */
+/** What a project shows while its conversation is empty. */
 export const codeTelaProntaHtml = ({ pasta, suggest }: CodeProjectState) => html`<div class="code-entry ready">
   ${icon(suggest ? 'eye' : 'terminal')}
   ${

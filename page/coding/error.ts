@@ -4,9 +4,9 @@ import { t } from '../kernel/language'
 import { saidBy } from './engine'
 import type { Notice } from './message'
 
-/** What goes wrong with a model's API, by how the APIs and the service say it. The first that fits explains it. */
+/** Explains failures of model APIs by patterns in their messages. The first match counts. */
 const CODE_ERROS: [RegExp, string][] = [
-  // First of all: an API that says so may also name limits, and sell larger ones.
+  // First, because such a message may also mention limits and larger plans.
   [
     TOO_LONG,
     'A conversa passou do tamanho que esse modelo aceita. Encerre e comece uma sessão nova, ou escolha um modelo de janela maior.',
@@ -37,13 +37,13 @@ const CODE_ERROS: [RegExp, string][] = [
   ],
 ]
 
-/** Why a turn failed, in words that help: those of a model's API stand there too, for whoever looks into it. */
+/** The notice for a failure. A known one is explained, and the original message is always shown too. */
 export const trouble = ({ message, words }: EngineError): Notice => {
   const known = CODE_ERROS.find(([pattern]) => pattern.test(message))
   return { tipo: 'erro', texto: known?.[1] ?? 'Falhou: {motivo}', motivo: { message, words } }
 }
 
-/** What a notice says, in the person's language. */
+/** The text of a notice, in the person's language. */
 export const saidIn = ({ texto, valores, motivo }: Notice) => {
   if (!motivo) return t(texto, valores)
   const own = saidBy(motivo).trim() || t('erro desconhecido')

@@ -6,12 +6,12 @@ import { isOpen, type PermissionCard, type Speech, type ToolLine } from './messa
 import { type CodeProjectState, giveBack } from './project'
 import { endOf, newToolLine } from './tool-line'
 
-/** Signs that the agent gets on. An API that refuses again and again is none. */
+/** Events that count as progress. Retries don't: an API may refuse forever. */
 const CODE_EV_PROGRESSO = /^session\.next\.(text|reasoning|tool)\./
 
 type Part = Extract<EngineEvent, { data: { assistantMessageID: string } }>['data']
 
-/** What a part of an answer is written into. */
+/** The message that a part of an answer belongs to, added if the part is new. */
 const speechOf = ({ mensagens }: CodeProjectState, part: Part) => {
   const tipo = 'textID' in part ? 'fala' : 'pensamento'
   const textID = `${part.assistantMessageID}:${'textID' in part ? part.textID : part.reasoningID}`
@@ -27,14 +27,14 @@ const speechOf = ({ mensagens }: CodeProjectState, part: Part) => {
 
 const add = (speech: Speech, delta: string) => {
   if (!speech.isStreaming) {
-    // An answer that was cut goes on.
+    // The engine continues an answer that had been cut off.
     speech.isStreaming = true
     redraw()
   }
   updateStreamingBubble(speech, speech.content + delta)
 }
 
-/** The whole text, once it has ended: it also mends what got lost on the way. Without any, what came was something else. */
+/** Sets the final text of a part, which also repairs lost deltas. An empty one removes it: the model had only been thinking. */
 const complete = (project: CodeProjectState, part: Part & { text: string }) => {
   const { text } = part
   const speech = speechOf(project, part)
@@ -42,15 +42,15 @@ const complete = (project: CodeProjectState, part: Part & { text: string }) => {
   if (!text) project.mensagens.splice(project.mensagens.indexOf(speech), 1)
 }
 
-/** The line of a tool that was called. */
+/** The line of a tool call. */
 export const lineOf = ({ mensagens }: CodeProjectState, callID: string) =>
   mensagens.findLast((one): one is ToolLine => one.tipo === 'ferramenta' && one.callId === callID)
 
-/** The card with which the agent asks for something. */
+/** The card of a permission request. */
 export const permissionOf = ({ mensagens }: CodeProjectState, id: string) =>
   mensagens.findLast((one): one is PermissionCard => one.tipo === 'permissao' && one.pedido.id === id)
 
-/** The turn is over, and what it leaves open is closed: nobody waits for an answer any more. */
+/** Closes what a turn leaves open. Answers that the person was writing into its questions go back to the prompt box. */
 export const closeTurn = (project: CodeProjectState) => {
   project.phase = 'idle'
   for (const message of project.mensagens) {
@@ -63,8 +63,8 @@ export const closeTurn = (project: CodeProjectState) => {
 }
 
 /**
- * Writes what the engine tells into the project that it is about, whether that one shows or not: the only way from an event
- * to a conversation. What the page does about an event, such as sending the next prompt, is not done here.
+ * Applies an engine event to its project, on the screen or not. Nothing else writes events into a conversation. What the page
+ * does in response, such as sending the next prompt, belongs elsewhere.
  */
 export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEvent) => {
   const { mensagens } = project
@@ -81,7 +81,7 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
       break
     case 'session.next.tool.called': {
       const line = lineOf(project, data.callID)
-      // One that is told again is at work again.
+      // After the host of a watched project reloads, the turn is sent again, and with it the end of this call.
       if (line)
         Object.assign(line, { estado: 'rodando', codigo: undefined, erro: undefined } satisfies Partial<ToolLine>)
       else mensagens.push(newToolLine(data, project.pasta))
@@ -127,10 +127,10 @@ export const takeEvent = (project: CodeProjectState, { type, data, n }: EngineEv
   }
 }
 
-/** Makes room for all that has been said so far of a part, if the page has less of it. */
+/** Empties a part if `piece`, which has all of its text so far, is longer. Returns whether it did, so that `piece` is applied. */
 export const beginsAnew = (project: CodeProjectState, piece: Part & { delta: string }) => {
   const speech = speechOf(project, piece)
-  // A text only grows, so that the longer one is the newer.
+  // A text only grows, so the longer one is newer.
   if (speech.content.length >= piece.delta.length) return false
   speech.content = ''
   return true

@@ -3,7 +3,7 @@ import { unsavedIn } from './files/unsaved'
 import type { CodeProjectState } from './project'
 import { codeNomeCurto } from './recents'
 
-/** What would be missed of a project, in words. One in which nobody has said or written anything has none. */
+/** What would be lost with a project, in words. Empty if nothing was ever said or written in it. */
 export const holdingsOf = (project: CodeProjectState) => {
   const { mensagens, fila, texto, rascunhos } = project
   const arquivos = unsavedIn(project).map(({ caminho }) => codeNomeCurto(caminho))

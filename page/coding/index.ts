@@ -14,23 +14,23 @@ import './download'
 import './together'
 
 /**
- * The coding screen, on the desktop only. This file is all that others load of it: the button.
+ * The coding screen, on the desktop only. The page loads this file with its buttons; all the rest comes through `inside()`.
  *
- * `state.codeProjetos` holds a record for each open folder (`project.ts`), shown or not, with all that is known of it. Engine
- * events change the record that they are about (`listen.ts`, `events.ts`), a small machine takes its turns (`turn.ts`), and
- * the screen (`screen.ts`) draws the one that shows.
+ * `state.codeProjetos` has a record of each open folder (`project.ts`), on the screen or not. Engine events update the record of
+ * their session (`listen.ts`, `events.ts`), a small state machine runs its turns (`turn.ts`), and `screen.ts` draws the selected
+ * one.
  *
- * `screen.ts` draws the pieces of its features, which add the rest to these tables and notices:
+ * The folders below hold features. `screen.ts` draws their views, and everything else in them hooks into these:
  *
  * - `fixedTabs` (`viewer.ts`): tabs that each project has; `openTab(project, tab)` adds others
  * - `sessionStarts`, `projectReturns`, `turnEnds`, `toolEnds`, `projectEnds`, `engineSays`, `filesChange` (`moments.ts`):
- *   functions that follow what happens to a project
+ *   callbacks for what happens to a project
  */
 const inside = () => import('./inside')
 
 declare module '../kernel/state' {
   interface State {
-    /** Whether the outside program is on this machine. */
+    /** Whether the program `opencode` is installed on this machine. */
     hasOpencode: boolean
   }
 }
@@ -38,8 +38,8 @@ deviceState({ hasOpencode: false })
 
 const code = window.velmoraCode
 
-/** What works on this machine, and the screen that was left, need no network. Answers whether that screen shows. */
-const comeBack = async () => {
+/** After a reload, even offline: picks up running agents, and this screen if it was open. Resolves to whether it was. */
+const resume = async () => {
   const left = readLeft()
   const { hasOpencode, sessions } = await code!.status()
   state.hasOpencode = hasOpencode
@@ -48,9 +48,9 @@ const comeBack = async () => {
   return !!left?.shown
 }
 
-if (code) onAccount({ name: 'code', order: 60, recall: comeBack, shown: comeBack })
+if (code) onAccount({ name: 'code', order: 60, recall: resume, shown: resume })
 
-/** How many projects wait for a person who looks elsewhere. */
+/** A badge with the number of projects, apart from the one on the screen, that wait for the person's answer. */
 const waiting = () => {
   const count = services.code?.waiting() ?? 0
   return count
@@ -89,7 +89,7 @@ if (code) {
     order: 5,
     view: () => (state.view === 'grid' && !isPhone() ? entrance() : nothing),
   })
-  // A phone's bar has no room for it beside the search.
+  // A phone's top bar has no room for the buttons: they go into the side menu, and the badge onto the button that opens it.
   frame.menu.add({ name: 'code', view: () => (state.view === 'code' || isPhone() ? waiting() : nothing) })
   frame.sideFoot.add({ name: 'code', order: -10, view: () => (isPhone() ? entrance() : nothing) })
 }

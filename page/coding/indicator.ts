@@ -6,17 +6,17 @@ import type { CodeMessage, ToolLine } from './message'
 import { activeProject, type CodeProjectState, isBusy, waitsForPerson } from './project'
 import { stopTurn } from './turn'
 
-/** Milliseconds of silence that are worth a word, and of a turn after which it can be stopped right here. */
+/** In ms: the silence after which the indicator mentions it, and the length of a turn from which it has a Stop button. */
 const CODE_SILENCIO_AVISO = 90_000
 const CODE_LONGO = 120_000
 
-/** A time as people say it: 42s, 2m05s. */
+/** A duration, such as 42s or 2m05s. */
 const codeDuracao = (ms: number) => {
   const seconds = Math.max(0, Math.round(ms / 1000))
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m${`${seconds % 60}`.padStart(2, '0')}s`
 }
 
-/** What the agent is at. */
+/** What the agent is doing. */
 const codeAtividadeAtual = (project: CodeProjectState) => {
   if (waitsForPerson(project)) return t('Esperando a sua resposta')
   if (project.phase === 'stopping') return t('parando…')

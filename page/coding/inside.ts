@@ -14,13 +14,13 @@ export { codeRetomar } from './resume'
 export { codeSalaAberta } from './together/room'
 
 const code = {
-  /** How many projects wait for the person, beside the one that shows. */
+  /** The number of projects, apart from the one on the screen, that wait for the person's answer. */
   waiting() {
     const shown = state.view === 'code' ? activeProject() : undefined
     return [...state.codeProjetos.values()].filter(one => one !== shown && waitsForPerson(one)).length
   },
 
-  /** Tells whoever works there what a change of the tool servers means for their agent. */
+  /** Call it when the MCP servers have changed: tells the person whether the running agent can use them right away. */
   codeAvisoMcpMudou() {
     const project = activeProject()
     if (state.view !== 'code' || !project?.sessionId) return
@@ -39,7 +39,7 @@ declare module '../kernel/services' {
 }
 services.code = code
 
-/** Shows the coding screen. Whatever works there has gone on meanwhile. */
+/** Opens the coding screen with one of the two engines. While an agent works, the running engine stays. */
 export const openCodeModule = async (motor: EngineId) => {
   showScreen('code')
   void loadChoices()

@@ -5,21 +5,21 @@ import { redraw } from '../kernel/markup'
 import { ownState, state } from '../kernel/state'
 import { contextBlock } from './prompt-text'
 
-/** The knowledge bases that the agent can ask. */
+/** The knowledge bases that the person can choose from. */
 export const bases = ownState('codeBases', () => ({ all: [] as { id: string; name: string }[] }))
 
 const BASE = 'vx_code_base'
-/** Milliseconds that a prompt waits for what the base knows. */
+/** How long a prompt waits for the knowledge base, in ms. */
 const PATIENCE = 20_000
 
-/** The base that every prompt asks first, in all projects of this device. */
+/** The knowledge base that is searched for each prompt, in all projects on this device; undefined for none. */
 export const codeBase = () => bases.all.find(({ id }) => id === kept(BASE))
 
 export const chooseBase = (id: string) => keep(BASE, id)
 
 let listed: Promise<unknown> = Promise.resolve()
 
-/** Without a list there is nothing to choose, and nothing is asked. */
+/** Loads the list of knowledge bases. If that fails, the list is empty, and no base is searched. */
 export const loadBases = () => {
   const asked = ask(listProjects, {}).catch(() => ({ projects: [] }))
   listed = asked.then(({ projects }) => {
@@ -28,11 +28,11 @@ export const loadBases = () => {
   })
 }
 
-/** What the base of this name knows of a prompt, to stand before it. One that doesn't answer holds no prompt up. */
+/** The chosen knowledge base's name, and what it says about a prompt: nothing if it doesn't answer in time. */
 export const contextFor = async (query: string, signal?: AbortSignal): Promise<{ nome: string; context: string }> => {
   await listed
   const base = codeBase()
-  // What stands on the private channel is told to no service.
+  // On the private channel, no prompt may reach the service.
   if (!base || state.codeUsandoLocal) return { nome: '', context: '' }
   const asked = ask(queryKnowledge, { scope: 'project', projectId: base.id, query }, { signal, timeout: PATIENCE })
   const { texto } = await asked.catch(() => ({ texto: '' }))

@@ -2,7 +2,7 @@ import { parsed } from '../../common/json'
 import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
 
-/** A list of texts that this device keeps under a key: what was used last comes first, and stands there once. */
+/** A list of texts that this device keeps under a key, each once and the latest first. */
 export const latest = (key: string, most = Infinity) => {
   const all = (): string[] => {
     const list = parsed(kept(key))

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { forgetLeft, keepLeft, readLeft } from './left'
 
-test('whoever reloads a page that is still coming back is where they were, and elsewhere once they went there', () => {
+test('a reload that interrupts another one keeps the screen noted by the first, and later ones note the current screen', () => {
   const kept = new Map<string, string>()
   vi.stubGlobal('sessionStorage', {
     getItem: (key: string) => kept.get(key) ?? null,
@@ -11,7 +11,7 @@ test('whoever reloads a page that is still coming back is where they were, and e
   const [code, grid] = [true, false].map(shown => ({ shown, pasta: '/loja' }))
   keepLeft(code)
   expect(readLeft()).toEqual(code)
-  // The coding screen isn't there yet.
+  // The page is left again before the coding screen is back.
   keepLeft(grid)
   expect(readLeft()).toEqual(code)
   forgetLeft()

@@ -1,22 +1,22 @@
 import { parsed } from '../../common/json'
 import { inTab } from '../kernel/kept'
 
-/** Where the person was when the page was left. */
+/** What was open when the page was closed or reloaded. */
 export interface Left {
-  /** The coding screen showed. */
+  /** Whether that was the coding screen. */
   shown: boolean
   pasta: string
 }
 
 const left = inTab('vx_resume_code')
 
-/** It stands there until the page shows it again. */
+/** What was open before the reload; undefined if nothing was noted. */
 export const readLeft = () => parsed<Left>(left.get())
 
-/** The page is there again. Nobody else finds it. */
+/** Call it once the page is back, so that the next person to sign in doesn't get there. */
 export const forgetLeft = () => left.set('')
 
-/** Whoever leaves a page that was still coming back is where they were before. */
+/** Notes what is open. If the page is left again before it was back, the earlier note stays. */
 export const keepLeft = (now: Left) => {
   if (!readLeft()) left.set(JSON.stringify(now))
 }

@@ -23,19 +23,19 @@ import { hidesConversation, hideViewer } from './viewer'
 const isInSight = (project: CodeProjectState) =>
   state.view === 'code' && activeProject() === project && state.codeView === 'chat' && !hidesConversation(project)
 
-const told = new WeakSet<CodeMessage>()
+const announced = new WeakSet<CodeMessage>()
 
-/** Tells those who hear the page what an agent waits for that they are with, each thing once. */
+/** Has screen readers announce each open card of a project once. */
 const tellWaiting = ({ mensagens }: CodeProjectState) => {
   for (const card of mensagens) {
-    if (!isOpen(card) || told.has(card)) continue
-    told.add(card)
+    if (!isOpen(card) || announced.has(card)) continue
+    announced.add(card)
     announce(gistOf(card))
   }
 }
 projectReturns.on(tellWaiting)
 
-/** The agent waits for somebody, who may look elsewhere. */
+/** Tells the person that the agent waits for them. If they don't see the conversation, a notice leads there. */
 const callPerson = (project: CodeProjectState) => {
   if (isInSight(project)) return tellWaiting(project)
   coopToast(
@@ -49,7 +49,7 @@ const callPerson = (project: CodeProjectState) => {
   )
 }
 
-/** Whatever an engine says comes in here once and in its order, for every project alike. */
+/** Handles an engine event, for any project. `catch-up.ts` calls this once for each event, in their order. */
 export const codeAoEvento = (project: CodeProjectState, event: EngineEvent) => {
   takeEvent(project, event)
   switch (event.type) {
@@ -68,14 +68,14 @@ export const codeAoEvento = (project: CodeProjectState, event: EngineEvent) => {
       turnEnded(project, event.data.turno)
   }
   engineSays.tell(project, event)
-  // What only grows is drawn as it comes.
+  // Deltas update the text on the screen by themselves.
   if (!event.type.endsWith('.delta')) redraw()
 }
 
 const codeAoErro = async (text: string) => {
   const motivo = () => (text.startsWith(ENGINE_ENDED) ? t(ENGINE_ENDED) + text.slice(ENGINE_ENDED.length) : t(text))
   if (state.codeMotor && !(await window.velmoraCode!.status()).ativo) codeInvalidarSessoes()
-  // Whoever reads it can begin anew.
+  // Without a session, the status line also offers to try again.
   showStatus({ text: () => t('Erro no motor: {motivo}', { motivo: motivo() }), tone: 'erro' })
 }
 

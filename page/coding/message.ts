@@ -1,92 +1,92 @@
 import type { EngineError, EnginePermissionRequest, EngineQuestion } from '../../common/coding'
 
-/** What the person reads of a prompt, and what the agent gets. */
+/** A prompt: the text that the person sees (`shown`), and the one that the agent gets (`sent`). */
 export interface Prompt {
   shown: string
   sent: string
-  /** It interrupted the agent. */
+  /** Set on a prompt that interrupts the agent, and so is sent before the rest of the queue. */
   steers?: true
 }
 
 interface Asked {
   tipo: 'pedido'
   texto: string
-  /** Absent once the engine has it. */
+  /** Absent once the engine has accepted the prompt. */
   prompt?: Prompt
 }
 
-/** A tool at work: what the agent does, in a verb, and to what. */
+/** A tool call, shown as a verb (`acao`) and what it is applied to (`alvo`). */
 export interface ToolLine {
   tipo: 'ferramenta'
   callId: string
   estado: 'rodando' | 'feito' | 'falhou'
   acao: string
-  /** Its file within the project, its command, or what it looks for. */
+  /** A path in the project, a command, or a search term. */
   alvo: string
-  /** The file to show when it is done; null where the target is none. */
+  /** The file to open once the call has succeeded; null for none. */
   arquivo: string | null
-  /** It changes that file. */
+  /** Whether the tool changes that file. */
   escreve: boolean
-  /** What a command ended with that failed. */
+  /** The exit code of a command that failed. */
   codigo?: number
-  /** Why it failed otherwise. */
+  /** Why the tool itself failed. */
   erro?: EngineError
 }
 
-/** The agent waits until somebody allows or refuses something. */
+/** A permission that the agent asks for, and waits for. */
 export interface PermissionCard {
   tipo: 'permissao'
   pedido: EnginePermissionRequest
-  /** What was answered; absent while it is open. `acesso`: the person has since taken that from the agent altogether. */
+  /** The answer; absent while the card is open. `auto`: the tool is trusted. `acesso`: refused because the access was reduced. */
   respondida?: 'once' | 'always' | 'reject' | 'auto' | 'acesso'
-  /** Its turn ended before anybody answered. */
+  /** The turn ended before anybody answered. */
   expirou?: true
 }
 
-/** The agent waits for an answer. */
+/** Questions that the agent asks, and waits for. */
 export interface QuestionCard {
   tipo: 'pergunta'
   pedido: EngineQuestion
-  /** The answers that are chosen so far, a list for each question. */
+  /** The answers chosen so far, a list for each question. */
   escolhas: string[][]
-  /** What the person writes in the place of the answers that are offered. */
+  /** For each question, an answer in the person's own words instead of the offered ones. */
   escritas: string[]
-  /** Absent while it is open; empty when the person left the decision to the agent. */
+  /** Absent while the card is open; empty if the person let the agent decide. */
   respondida?: string
   expirou?: true
 }
 
-/** A piece of speech or reasoning. No two pieces of a project have the same key. */
+/** A part of an answer (`fala`) or of the reasoning behind it (`pensamento`). */
 export interface Speech {
   tipo: 'fala' | 'pensamento'
   textID: string
   content: string
-  /** It still grows. */
+  /** Whether more text is still to come. */
   isStreaming: boolean
 }
 
-/** The program's own words in a conversation. They are translated when they are drawn. */
+/** A message of the program itself, translated when it is drawn. */
 export interface Notice {
   tipo: 'erro' | 'aviso'
   texto: string
-  /** What fills the places of the text. */
+  /** Values for the `{places}` in the text. */
   valores?: Record<string, string | number>
-  /** Tells a failure of a colleague's agent from another one that says the same. */
+  /** Identifies an error of a colleague's agent, which may be received twice. */
   id?: string
-  /** Why something failed: it stands at `{motivo}`, or below a text without that place. */
+  /** The cause of a failure. It fills `{motivo}`, or stands below a text without that place. */
   motivo?: EngineError
-  /** It is about something that the person did beside the agent, and says nothing of its turn. */
+  /** The notice says nothing about the agent's turn, but about something else that the person did, such as saving a file. */
   isAside?: true
 }
 
 /**
- * What stands in a project's conversation: plain data, which the device keeps. Entries are changed in place, field by field,
- * and each object is drawn in its own place.
+ * An entry of a project's conversation: plain data, since the device stores it as JSON. Change its fields in place: the list on
+ * the screen recognises an entry by its object.
  */
 export type CodeMessage = Asked | Notice | Speech | ToolLine | PermissionCard | QuestionCard
 
 export const isCard = (message: CodeMessage) => 'pedido' in message
 
-/** Whether the agent still waits for an answer to it. */
+/** Whether a message is a card that the person has yet to answer. */
 export const isOpen = (message: CodeMessage): message is (PermissionCard | QuestionCard) & { respondida?: undefined } =>
   isCard(message) && message.respondida === undefined && !message.expirou

@@ -6,25 +6,25 @@ import type { CodeProjectState } from './project'
 /** A project has a new session. */
 export const sessionStarts = newNotice<[CodeProjectState]>()
 
-/** A project with a session comes into view again, also after a reload. Its files may have changed. */
+/** A project is opened again without getting a new session, also after a reload. Its files may have changed. */
 export const projectReturns = newNotice<[CodeProjectState]>()
 
-/** The engine is free again, whatever became of the turn: the files may have changed. */
+/** A turn has ended, in whatever way. The project's files may have changed. */
 export const turnEnds = newNotice<[CodeProjectState]>()
 
 /** A tool has succeeded. */
 export const toolEnds = newNotice<[CodeProjectState, ToolLine]>()
 
-/** The person ended a project. What runs for it ends here. */
+/** The person has closed a project. Whatever runs for it has to stop. */
 export const projectEnds = newNotice<[CodeProjectState]>()
 
-/** The engine said something of a project, which has it by now. */
+/** An engine event has been applied to its project. */
 export const engineSays = newNotice<[CodeProjectState, EngineEvent]>()
 
-/** Whoever shows something of a project's files reads it again: a turn or a command is over, or something was saved. */
+/** A project's files may have changed, so everything that shows them has to read them again. */
 export const filesChange = newNotice<[CodeProjectState]>()
 
 turnEnds.on(filesChange.tell)
 projectReturns.on(filesChange.tell)
-// Also while the project was put away.
+// The files may have changed while the project was closed.
 sessionStarts.on(filesChange.tell)

@@ -6,11 +6,11 @@ import { HARNESS } from './names'
 
 declare module '../kernel/state' {
   interface State {
-    /** The engine that runs, with the API that it was started with: all sessions are its own. Null while none runs. */
+    /** The running engine, and the model API that it was started with; null while none runs. All projects share it. */
     codeMotor: { id: EngineId; provedor: CodeProvider } | null
     /**
-     * The private channel: the agent talks to the model server of the person's own network, and nothing leaves it. It is that
-     * of the engine which runs, or else of the next one: an engine talks to one server only.
+     * Whether the running engine, or the next one while none runs, is on the private channel: its models come from a server in
+     * the person's own network, and nothing leaves that network. An engine can't use both channels.
      */
     codeUsandoLocal: boolean
   }
@@ -22,13 +22,13 @@ const MODELO = 'vx_code_modelo'
 const MODELO_LOCAL = 'vx_code_modelo_local'
 const ACESSO = 'vx_code_acesso'
 
-/** The engine of the next start. Our own is the one that every machine has. */
+/** The engine that the next start uses. Our own one is always there. */
 export const codeMotorEscolhido = (): EngineId =>
   state.hasOpencode && kept(MOTOR) !== 'harness' ? 'opencode' : 'harness'
 
 export const codeMotorRotulo = (id = codeMotorEscolhido()) => (id === 'harness' ? HARNESS : id)
 
-/** What the agent may do, as the person chose it for an engine. */
+/** The access mode that the person chose for an engine's agents. */
 export const codeAcessoSalvo = (motor = codeMotorEscolhido()): AccessMode => {
   const saved = kept(`${ACESSO}_${motor}`)
   return saved === 'readonly' || saved === 'full' ? saved : 'workspace'
@@ -38,7 +38,7 @@ export const chooseAccess = (mode: AccessMode) => keep(`${ACESSO}_${codeMotorEsc
 /** From the narrowest to the widest. */
 const WIDTHS: AccessMode[] = ['readonly', 'workspace', 'full']
 
-/** Each engine keeps its access, but no change of engines lets the agent do more: nobody has said so. */
+/** Selects the engine for the next start. Each has an access mode of its own, but a change of engine never widens the access. */
 export const chooseMotor = (id: EngineId) => {
   const before = codeAcessoSalvo()
   keep(MOTOR, id)
@@ -47,7 +47,7 @@ export const chooseMotor = (id: EngineId) => {
 
 const CANAL = 'vx_code_canal'
 
-/** Whether a folder's agent works on the private channel. One where none has worked yet goes along with the others. */
+/** Whether a folder's agent is on the private channel. A folder without a choice follows `codeUsandoLocal`. */
 export const worksPrivately = (folder = '') => {
   const saved = kept(`${CANAL}:${folder}`)
   return saved ? saved === 'local' : state.codeUsandoLocal
@@ -65,14 +65,14 @@ export const modelIds = ({ models }: CodeProvider) =>
 export const cloudProvider = (): CodeProvider | undefined =>
   state.llmProviders?.find(({ kind, active }) => kind === 'code' && active !== false)
 
-/** The model server of the person's own network, with what it said that it has; undefined without one. */
+/** The model server in the person's own network, with the models that it last listed; undefined if none is set up. */
 export const localProvider = (): CodeProvider | undefined => {
   if (!state.LOCAL_LLM_URL) return
   const { models = [], catalogUrl } = state.localSettings.providers.find(({ provider }) => provider === 'local') ?? {}
   return { id: 'local', label: t('Servidor local'), models: catalogUrl ? models : [] }
 }
 
-/** The model of an API to begin with: the person's choice while the API has it, else the API's own. */
+/** The model for a new session: the person's choice if the API still has it, else the API's default. */
 export const codeEscolherModelo = (provedor: CodeProvider, motor = codeMotorEscolhido()) => {
   const ids = modelIds(provedor)
   const standard = provedor.defaultModel ?? ''

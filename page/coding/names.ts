@@ -1,2 +1,2 @@
-/** How people know our own engine. */
+/** The product name of our own engine, `harness`. */
 export const HARNESS = 'Artífice'

@@ -10,7 +10,7 @@ import { codeIniciarSessao, needsOther } from './session'
 import { codeRenderStatus } from './status'
 import { sessionLost } from './turn'
 
-/** The project of a folder, open or as it was left here. Null if this device can't tell: the person hears of it. */
+/** A folder's project: open, stored on this device, or new. Null if the device can't be read, which the person is told. */
 export const findProject = async (pasta: string) => {
   const open = state.codeProjetos.get(pasta)
   if (open) return open
@@ -25,19 +25,19 @@ export const findProject = async (pasta: string) => {
   }
 }
 
-/** Shows a project, and begins it where it hasn't. All others go on. */
+/** Selects a folder's project, and starts its session if it has none. The other projects go on. */
 export const codeAbrirPasta = async (pasta: string) => {
   state.codePasta = pasta
   state.codeAssistido = null
   const { codeProjetos: all } = state
   const found = await findProject(pasta)
-  // Its account may have left meanwhile.
+  // The person may have signed out meanwhile.
   if (!found || state.codeProjetos !== all) return
-  // Somebody may have been quicker.
+  // Another call may have opened the same folder meanwhile.
   const project = all.get(pasta) ?? found
   all.set(pasta, project)
   focusPrompt()
-  // Whoever only looks at it ends no other project's session: its own begins with the next prompt.
+  // Changing the channel ends the other projects' sessions: that waits until this project gets a prompt.
   const hasSessions = [...all.values()].some(({ sessionId }) => sessionId)
   const waits = !project.sessionId && project.mensagens.length > 0 && needsOther(project) && hasSessions
   if (waits) {
@@ -56,12 +56,12 @@ export const codeEscolherPasta = async () => {
   if (pasta) await codeAbrirPasta(pasta)
 }
 
-/** The person shows where a folder is by now that had another name or place: all that was said and written there goes along. */
+/** Asks the person where a moved or renamed folder is, and moves its project there with the conversation and all drafts. */
 export const codeMudarPasta = async (project: CodeProjectState) => {
   const { pasta: before } = project
   const pasta = await window.velmoraCode!.pickFolder()
   if (!pasta) return
-  // It may just be there again.
+  // The folder may simply be there again.
   if (pasta === before) return codeAbrirPasta(pasta)
   const there = await findProject(pasta)
   if (!there) return

@@ -12,10 +12,10 @@ import { activeProject } from './project'
 import { codeRenderStatus } from './status'
 import { codeTrocarModelo } from './switches'
 
-/** Asks anew what the top bar offers: models, those of the person's own server, knowledge bases. The account's models come first. */
+/** Reloads the models and knowledge bases that the top bar offers. Resolves once the account's models are there. */
 export const loadChoices = async () => {
   loadBases()
-  // It may be off.
+  // The model server in the person's own network may be off.
   void refreshLocalLlmCatalog(state.LOCAL_LLM_URL, () => true).catch(() => {})
   await services.models?.loadUserFeatures()
 }
@@ -55,11 +55,11 @@ export const knowledgePick = () => {
 /** All models that can be chosen, those of the private channel last. */
 export const modelChoices = () => {
   const { codeMotor: runs, codeUsandoLocal: runsPrivately } = state
-  // What an engine was started with holds until it ends.
+  // A running engine keeps the API that it was started with.
   const cloud = runs && !runsPrivately ? runs.provedor : cloudProvider()
   const local = runs && runsPrivately ? runs.provedor : localProvider()
   const locals = local ? modelIds(local) : []
-  // It may not have said yet what it has, or be gone from the settings: whoever works there can still leave it.
+  // Even without a known model, the private channel gets an entry: otherwise nobody could switch from it to the other channel.
   if (!locals.length && (local || worksPrivately(activeProject()?.pasta))) locals.push('')
   return [
     ...(cloud ? modelIds(cloud) : []).map(id => ({ id, isLocal: false })),
@@ -71,7 +71,7 @@ export const modelPick = () => {
   const project = activeProject()
   const isPrivate = worksPrivately(project?.pasta)
   const choices = modelChoices()
-  // One is no choice.
+  // A single model is no choice.
   if (choices.length < 2) return nothing
   const runs = state.codeUsandoLocal === isPrivate ? state.codeMotor?.provedor : undefined
   const provider = runs ?? (isPrivate ? localProvider() : cloudProvider())

@@ -6,12 +6,12 @@ import { accountState, state } from '../kernel/state'
 import { type CodeMessage, isOpen, type Prompt } from './message'
 
 /**
- * Where a project's turn stands. A prompt is being prepared until the engine has taken it, and a stopped turn goes on until
- * the engine is free: only then may the next one begin.
+ * Where a project's turn stands: `preparing` until the engine has accepted the prompt, `stopping` from Stop until the engine is
+ * free. The next turn begins only from `idle`.
  */
 type Phase = 'idle' | 'preparing' | 'running' | 'stopping'
 
-/** One thing of a project to look at, beside its conversation. */
+/** A tab of the viewer, the column beside the conversation. */
 export interface CodeViewerTab {
   /** Unique in its project. */
   id: string
@@ -19,66 +19,66 @@ export interface CodeViewerTab {
   /** Already translated. */
   label: string
   title?: string
-  /** Stands behind the label: a number. */
+  /** Drawn after the label, such as a count. */
   badge?(): unknown
-  /** What stands above the view: whose it is, and what can be done with it. */
+  /** The bar above the view, with the tab's name and its buttons. */
   head(): unknown
   view(): unknown
-  /** Whether it may go: the person may be asked. One without this always stays. */
+  /** Returns whether the tab may close, after asking the person if need be. A tab without this always stays. */
   close?(): boolean | Promise<boolean>
 }
 
-/** One open folder, with its session and its conversation. Nothing of it stands anywhere else. */
+/** Everything about an open folder: its session with an agent, the conversation, and what the person has yet to send. */
 export interface CodeProjectState {
-  /** Absolute, and unique among the open ones. */
+  /** The folder's absolute path. No two open projects share one. */
   pasta: string
-  /** Null until the engine is ready for a prompt, and after it has ended. The conversation stays. */
+  /** The engine's id for the session. Null before the session begins and after the engine has ended; the conversation stays. */
   sessionId: string | null
   /** What the person is typing. */
   texto: string
-  /** Texts of theirs that another one took the place of, or that nobody waits for any more. Each stands by itself. */
+  /** Unsent texts that were put aside because the prompt box held another one. */
   rascunhos: string[]
   status: CodeStatus
   mensagens: CodeMessage[]
-  /** Where they are shown. */
+  /** The view of the messages; absent until the first drawing. */
   lista?: List<CodeMessage>
   phase: Phase
-  /** The number that the engine gave to the latest turn, and that of the latest one which has ended. */
+  /** The engine's number for the latest turn, and for the latest turn that has ended. */
   turno: number
   ended: number
-  /** The number of the next event of its session. */
+  /** The number of the next event that the page expects from the session. */
   heard: number
-  /** What waits for the end of the turn, in its order. */
+  /** Prompts that wait for the end of the turn, the next one first. */
   fila: Prompt[]
-  /** What its agent does unasked in this session, since the person said "always". */
+  /** What the agent may do without asking in this session, because the person answered "always". */
   sempre: Kept[]
   /** How often the model's API has refused in this turn. */
   retentativas: number
-  /** In ms; 0 before the first turn. */
+  /** When the latest turn began (`Date.now()`); 0 before the first. */
   turnoInicio: number
-  /** The engine's latest sign of progress, in ms. */
+  /** When the engine last showed progress (`Date.now()`). */
   ultimoEvento: number
   modeloId: string | null
-  /** The one that the engine gets as soon as the turn has ended: it refused it before. */
+  /** A model that the engine refused during a turn: it is requested again when the turn ends. */
   modeloPedido: string | null
   /**
-   * What is open in the viewer, and the id of the tab that shows there: empty before there was any, and null while the person
-   * keeps the viewer closed.
+   * The opened tabs of the viewer, and the id of the selected tab: empty if there has been none, and null while the person keeps
+   * the viewer closed.
    */
   abas: CodeViewerTab[]
   abaAtiva: string | null
-  /** Null where the folder has no changes to tell of: no git, or no repository. */
+  /** The files changed since the last commit; null without git or a repository. */
   gitArquivos: ChangedFile[] | null
-  /** Only on a colleague's project, which is watched from here: takes what is typed, for them to decide on. */
+  /** Only on a colleague's project that is watched here: suggests a prompt, which the colleague may send to their agent. */
   suggest?: (text: string) => unknown
 }
 
-/** The latest word about a project: each one takes the place of the one before. */
+/** What a project's status line shows. */
 export interface CodeStatus {
-  /** In the language that the person reads now. */
+  /** Translates when it is called, so that the text follows a change of language. */
   text: () => string
   tone?: 'ok' | 'espera' | 'erro' | 'aviso' | 'carregando'
-  /** Nothing can begin there: the folder has another name or place by now, or none. */
+  /** The project's folder was moved, renamed or deleted: the person has to choose it again. */
   isGone?: boolean
 }
 
@@ -86,9 +86,9 @@ declare module '../kernel/state' {
   interface State {
     /** The open projects by their folder, in the order in which they were opened. */
     codeProjetos: Map<string, CodeProjectState>
-    /** The folder of the one that shows; empty for none. */
+    /** The folder of the selected project; empty for none. */
     codePasta: string
-    /** A colleague's project, which shows in the place of the own ones. */
+    /** A colleague's project that is watched in place of the selected one. */
     codeAssistido: CodeProjectState | null
   }
 }
@@ -117,13 +117,13 @@ export const newProject = (pasta: string): CodeProjectState => ({
   gitArquivos: null,
 })
 
-/** The project that shows. */
+/** The project on the coding screen, which may be a colleague's. */
 export const activeProject = () => state.codeAssistido ?? state.codeProjetos.get(state.codePasta)
 
 export const projectOf = (sessionId?: string) =>
   [...state.codeProjetos.values()].find(project => project.sessionId === sessionId)
 
-/** Gives the person back what they wrote: where they write, or beside what they are writing there. */
+/** Returns an unsent text to the prompt box, or keeps it as a draft if the box holds another one. */
 export const giveBack = (project: CodeProjectState, text = '') => {
   if (!text.trim()) return
   if (project.texto.trim()) project.rascunhos.push(text)
@@ -132,8 +132,8 @@ export const giveBack = (project: CodeProjectState, text = '') => {
 
 export const isBusy = ({ phase }: CodeProjectState) => phase !== 'idle'
 
-/** Whether any project works. What would restart the engine waits for it, since only the person ends work. */
+/** Whether any agent works. While one does, nothing may restart the engine: that would end its work. */
 export const codeHaTrabalhoEmVoo = () => [...state.codeProjetos.values()].some(isBusy)
 
-/** Whether the agent waits for the person. */
+/** Whether the agent waits for a permission or an answer. */
 export const waitsForPerson = ({ mensagens }: CodeProjectState) => mensagens.some(isOpen)

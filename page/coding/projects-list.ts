@@ -18,11 +18,11 @@ const mark = (folder: string) => {
   const project = state.codeProjetos.get(folder)
   if (!project) return nothing
   const watched = t('Quem está na sala vê este projeto')
-  // Colleagues in the room of this window see what the agent does there.
+  // An eye marks the projects that colleagues in this window's room can watch.
   return html`${ownRoom() && !worksPrivately(folder) ? html`<span class="row" role="img" title=${watched} aria-label=${watched}>${icon('eye')}</span>` : nothing}${workMark(project)}`
 }
 
-/** Deletes a project from this device, with all that its person agrees to lose. */
+/** Deletes a project from this device. If anything would be lost, the person is asked first. */
 const takeOff = async (folder: string) => {
   const project = await findProject(folder)
   if (!project) return
@@ -39,7 +39,7 @@ const takeOff = async (folder: string) => {
   codeEsquecerRecente(folder)
 }
 
-/** However long the list is, the project that comes up is in sight there. */
+/** Scrolls to the selected project in a long list. */
 const reveal = (row?: Element) => row && redraw(() => row.scrollIntoView({ block: 'nearest' }))
 
 const row = (folder: string) => {
@@ -53,7 +53,7 @@ const row = (folder: string) => {
 }
 
 export const projectsList = () => {
-  // Whatever is open stands here, also what never got as far as the list.
+  // An open project without a session isn't among the recent ones yet.
   const folders = [...new Set([...state.codeProjetos.keys(), ...codeLerRecentes()])]
   return html`<div class="row fine cap">Projetos</div>
     <div id="codeRecentes">

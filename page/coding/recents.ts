@@ -10,16 +10,16 @@ export const codeGuardarRecente = recents.add
 
 export const codeEsquecerRecente = recents.remove
 
-/** Beside the ten latest, only those stay in the list that hold something of the person's, and all of these. */
+/** Keeps only the ten latest folders and those in `held`, whose projects hold something that the person could lose. */
 export const codePodarRecentes = (held: string[]) => {
   const all = recents.all()
   recents.set([...new Set([...all.slice(0, 10), ...all.filter(folder => held.includes(folder)), ...held])])
 }
 
-/** A folder's own name. */
+/** The last name in a path. */
 export const codeNomeCurto = nameOf
 
-/** What a project is called: as its folder, and where that lies as far as it tells it from another one of the same name. */
+/** A project's name: that of its folder, with as many of the parent folders as set it apart from others of the same name. */
 export const projectName = (folder: string) => {
   const parts = names(folder)
   const others = recents.all().filter(one => one !== folder)

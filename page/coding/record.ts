@@ -8,8 +8,8 @@ import { engineSays } from './moments'
 import { type CodeProjectState, newProject } from './project'
 
 /**
- * What this device keeps of a project until the person deletes it, whichever engine it works with: a head with these fields and
- * the number of its messages, and behind it each message and each file that isn't saved. So a step costs the same in a long
+ * The fields of a project that this device stores until the person deletes the project. Together with the number of messages they
+ * are its head record. Each message and each unsaved file has a record of its own, so that an event costs the same in a long
  * conversation as in a short one.
  */
 const FIELDS = [
@@ -18,11 +18,11 @@ const FIELDS = [
 ]
 type Head = Pick<CodeProjectState, (typeof FIELDS)[number]> & { length: number }
 
-/** Where a project stands on the device, and what stands there. */
+/** The storage key of a project, and what was last written there. */
 interface Home {
   key: string
   head: string
-  /** The values of each record's fields, by a message's number or a file's path. One that changes has others. */
+  /** The field values of each record, by message number or file path: a record whose values differ has to be written. */
   records: Map<number | string, unknown[]>
 }
 const homes = new WeakMap<CodeProjectState, Home>()
@@ -39,7 +39,7 @@ const homeOf = (project: CodeProjectState) => {
 const placeOf = (key: string, at: number | string) =>
   key + (typeof at === 'number' ? `${at}`.padStart(8, '0') : `/${at}`)
 
-/** What isn't on the device yet, by its place. */
+/** Records that have yet to be written, by their storage key. */
 const unwritten = new Map<string, string>()
 
 const note = ({ key, records }: Home, at: number | string, record: object) => {
@@ -56,7 +56,7 @@ const noteChanges = (project: CodeProjectState) => {
   const fields = FIELDS.map(field => [field, project[field]])
   const head = JSON.stringify(Object.fromEntries([...fields, ['length', project.mensagens.length]]))
   if (head !== home.head) {
-    // A full device may take only the first ones: no head says more than there is.
+    // Written after the messages: if the device gets full, the head never counts any that are missing.
     unwritten.delete(home.key)
     unwritten.set(home.key, head)
   }
@@ -66,7 +66,7 @@ const noteChanges = (project: CodeProjectState) => {
   for (const [path, file] of files) note(home, path, file)
 }
 
-/** What has changed in all projects. Nothing that changes one has to say so. */
+/** Compares all projects with what was last written, and returns the records to write. So no change has to be reported. */
 const takeChanges = () => {
   for (const project of state.codeProjetos.values()) noteChanges(project)
   return [...unwritten].map(([key, value]) => ({ key, value }))
@@ -77,7 +77,7 @@ const write = async () => {
   if (!records.length) return
   try {
     await storage.put(records)
-    // Some may have changed again meanwhile.
+    // A record that has changed again meanwhile has to be written once more.
     for (const { key, value } of records) if (unwritten.get(key) === value) unwritten.delete(key)
   } catch (error) {
     failed(error)
@@ -87,7 +87,7 @@ const write = async () => {
 let last = Promise.resolve()
 let next: Promise<void> | null = null
 
-/** Done once what has changed until now is on the device. */
+/** Writes all changes to the device. Resolves once that has been tried: if it fails, the person is told. */
 export const keepProjects = () => {
   next ??= last.then(() => {
     next = null
@@ -97,25 +97,25 @@ export const keepProjects = () => {
   return next
 }
 
-/** The same, and the projects may go from the page right after. */
+/** Like `keepProjects`, but looks for changes at once: the projects may leave `state` right after the call. */
 export const keepNow = () => {
   takeChanges()
   return keepProjects()
 }
 engineSays.on((_, { type }) => type.endsWith('.delta') || keepProjects())
-/** What grows, and what the person is typing. */
+// For answers that are still growing, and for what the person is typing.
 setInterval(keepProjects, 1000)
 addEventListener('pagehide', () => storage.putNow(takeChanges()))
 onAccount({ name: 'code-record', order: 70, end: keepNow })
 
-/** All that is kept under a project's key, by its place: what the device has yet to take is newer. */
+/** All records of a project by storage key. Those that have yet to be written replace the stored ones. */
 const recordsAt = async (key: string) => {
   const records = new Map((await storage.all(key)).map(({ key, value }) => [key, value]))
   for (const [place, value] of unwritten) if (place.startsWith(key)) records.set(place, value)
   return records
 }
 
-/** The project of a folder as it was left here. */
+/** Reads a folder's project from the device; null if there is none. */
 export const readProject = async (pasta: string): Promise<CodeProjectState | null> => {
   const project = newProject(pasta)
   const { key, records } = homeOf(project)
@@ -141,12 +141,12 @@ export const readProject = async (pasta: string): Promise<CodeProjectState | nul
   return project
 }
 
-/** The folders of all projects that would be missed, for what `holdingsOf` tells of an open one. */
+/** The folders whose stored projects hold something that the person could lose, by the same rules as `holdingsOf`. */
 export const heldFolders = async () => {
   await keepProjects()
   const { length: from } = root()
   const { keys } = await storage.list(root())
-  // Of the messages, which are many, the head tells the number.
+  // Heads and unsaved files only: there may be very many messages, and the head has their number.
   const places = keys.filter(key => /\n(\/|$)/.test(key))
   const values = await storage.read(places)
   const held = places.filter((place, at) => {
@@ -156,16 +156,16 @@ export const heldFolders = async () => {
   return [...new Set(held.map(place => place.slice(from, place.indexOf('\n'))))]
 }
 
-/** Deletes all that is kept of a folder's project, which isn't open any more. */
+/** Deletes a folder's project from the device. The project must be closed, or it would be written again. */
 export const forgetProject = async (pasta: string) => {
-  // What is being written would come after it.
+  // A write that is under way would bring records back.
   await keepProjects()
   const places = [...(await recordsAt(keyOf(pasta))).keys()]
   await storage.change(places, () => places.map(() => null))
   for (const place of places) unwritten.delete(place)
 }
 
-/** Gives it to another folder, whose own isn't open either. */
+/** Moves a stored project to another folder. Neither may have an open project. */
 export const moveProject = async (pasta: string, to: string) => {
   await keepProjects()
   const key = keyOf(pasta)

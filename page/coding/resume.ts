@@ -11,14 +11,14 @@ import { readProject } from './record'
 import { tellReady } from './session'
 import { resumeTurn } from './turn'
 
-/** Goes on with the projects as they were left here. Their engine adds what the page missed meanwhile. */
+/** Opens the stored projects of the running sessions, and catches up with what their agents did meanwhile. */
 const takeUp = async (sessions: EngineSession[]) => {
   const { codeProjetos: open } = state
-  // Of one that can't be read, whoever opens it is told.
+  // If a project can't be read, the person is told when they open it.
   const projects = await Promise.all(sessions.map(({ dir }) => readProject(dir).catch(() => null)))
   for (const [at, { id, turno, always }] of sessions.entries()) {
     const project = projects[at]
-    // One that was ended leaves its session behind, and so does one that has begun anew.
+    // The engine also lists sessions whose project was closed, or has begun a new one.
     if (project?.sessionId !== id) continue
     open.set(project.pasta, project)
     project.ultimoEvento = Date.now()
@@ -29,13 +29,13 @@ const takeUp = async (sessions: EngineSession[]) => {
   }
 }
 
-/** The API that the running engine was started with, as far as the page knows it by now. */
+/** The API of the running engine, as far as the page knows it after a reload. */
 const providerOf = (isLocal: boolean): CodeProvider =>
   (isLocal ? localProvider() : cloudProvider()) ?? { id: '', label: '', models: [] }
 
-/** A page that comes back takes up the projects that its engine has gone on with. */
+/** After a reload, takes up the projects whose agents went on, and the screen that was open. */
 export const codeRetomar = async (left?: Left) => {
-  // A page that came back before it had a network has taken them up already.
+  // This runs once from the device's data, and again when the sign-in is confirmed.
   if (state.codeMotor) return
   const { ativo, local, motor: id, sessions } = await window.velmoraCode!.status()
   const choices = loadChoices()

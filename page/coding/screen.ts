@@ -43,7 +43,7 @@ const chat = (project: CodeProjectState) => {
   return isNew ? codeTelaProntaHtml(project) : codeMessages(project)
 }
 
-/** Its own name stays in sight, wherever it lies. */
+/** A folder's path. If there is little room, the part before the folder's own name is cut first. */
 const folderName = (pasta: string) => {
   const name = codeNomeCurto(pasta)
   const at = pasta.lastIndexOf(name)
@@ -61,7 +61,7 @@ const top = () => {
     ${trustChip()}
     <span class="grow"></span>
     ${
-      // A colleague chooses for themselves.
+      // On a colleague's project these are the colleague's choice.
       project?.suggest ? nothing : [knowledgePick(), modelPick()]
     }
     <i class="rule"></i>
@@ -109,7 +109,7 @@ const bar = (project: CodeProjectState) => {
 
 const main = () => {
   const project = activeProject()
-  // One that never began is still at the entry.
+  // A project without a session and without content still shows the entry.
   if (!project || (!project.sessionId && !project.suggest && !holdingsOf(project).length)) {
     return html`<div class="code-room">
       <section class="grow work">${codeTelaEntradaHtml(statusOf(project))} ${terminal()} ${suggestionsPanel()}</section>
@@ -132,7 +132,7 @@ screens.add({
   top,
   main,
   enter: () => void heldFolders().then(codePodarRecentes),
-  // Whoever comes back begins with their own.
+  // Next time, the screen opens with the person's own projects.
   leave() {
     state.codeAssistido = null
   },

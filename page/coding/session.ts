@@ -27,7 +27,7 @@ import { codeGuardarRecente } from './recents'
 import { codeRenderStatus, tellFailure } from './status'
 import { sessionLost } from './turn'
 
-/** Whether it was ended meanwhile, or its account has left. */
+/** Whether the project was closed meanwhile, or the person has signed out. */
 const isGone = (project: CodeProjectState) => state.codeProjetos.get(project.pasta) !== project
 
 const findCloud = async (): Promise<CodeProvider> => {
@@ -42,7 +42,7 @@ const findCloud = async (): Promise<CodeProvider> => {
 const findLocal = async (): Promise<CodeProvider> => {
   const url = normalizarLocalUrl(state.LOCAL_LLM_URL)
   if (!url) throw failure('Servidor local não configurado. Defina o endereço em Configurações → Servidor local.')
-  // The models that the server had last time will do, if it is only too busy to list them.
+  // Only a `TypeError` means that nothing answers there. For a server that is too busy to answer, the last known models are used.
   const isThere = await refreshLocalLlmCatalog(url, () => true).then(
     () => true,
     ({ name }) => name !== 'TypeError',
@@ -69,27 +69,27 @@ const startEngine = async (project: CodeProjectState) => {
   const { start, subscribe } = window.velmoraCode!
   const localUrl = isLocal ? normalizarLocalUrl(state.LOCAL_LLM_URL) : undefined
   await start({ motor: id, acesso: codeAcessoSalvo(id), provedor, cwd: project.pasta, localUrl })
-  // The agent speaks as soon as it has a prompt, and says nothing twice.
+  // Before the first prompt: events that come before anybody listens are lost.
   await subscribe()
   state.codeMotor = { id, provedor }
 }
 
 const endEngine = async () => {
-  // A project may have begun a session on this engine before the end had its turn.
+  // A project may have started a session on this engine while the stop was waiting in line.
   codeInvalidarSessoes()
-  // It may be gone already.
+  // The next engine starts even if this one doesn't end properly.
   await window.velmoraCode!.stop().catch(() => {})
 }
 
-/** While an agent works, the engine of another channel can't take the place of its own. */
+/** Why the channel can't change while an agent works: that would need another engine. */
 export const CHANNEL_BUSY =
   'Há um projeto trabalhando — não troco de canal no meio do trabalho. Aguarde o agente terminar (ou encerre o turno) e tente de novo.'
 
-/** Whether a project needs an engine of another channel than the one that runs. */
+/** Whether the running engine is on another channel than the project. */
 export const needsOther = ({ pasta }: CodeProjectState) =>
   !!state.codeMotor && worksPrivately(pasta) !== state.codeUsandoLocal
 
-/** Makes the project's session, on the engine that runs or on one that it starts. */
+/** Creates the project's session. Starts an engine for it if none is running on the project's channel. */
 const begin = async (project: CodeProjectState) => {
   if (project.sessionId || isGone(project)) return
   if (needsOther(project)) {
@@ -107,7 +107,7 @@ const begin = async (project: CodeProjectState) => {
   const { id } = await askEngine('POST /api/session', {}, { model: { id: modelo }, location })
   if (!id) throw failure('O motor não devolveu uma sessão.')
   if (motor === 'harness') await tellSettings()
-  // What it showed of the one before begins anew.
+  // The file tree and the trajectory belong to the previous session.
   Object.assign(project, { arvoreNos: undefined, trajetoria: undefined })
   sessionStarts.tell(project)
   if (isGone(project)) return
@@ -121,7 +121,7 @@ const begin = async (project: CodeProjectState) => {
   if (project === activeProject()) announce(project.status.text())
 }
 
-/** Says how a project stands: what answers there, while nobody waits for anything else. */
+/** Has the status line name the model that answers, or say that the agent works or waits for the person. */
 export const tellReady = (project: CodeProjectState) => {
   const engine = state.codeMotor!
   const isPrivate = state.codeUsandoLocal
@@ -132,7 +132,7 @@ export const tellReady = (project: CodeProjectState) => {
       const { id, provedor } = engine
       const api = provedor.label || provedor.id
       const said = { api, modelo: project.modeloId, motor: codeMotorRotulo(id) }
-      // After a reload, the network may take its time to say which one it is.
+      // After a reload, the name is unknown until the account's APIs have loaded.
       if (!api) return ''
       return isPrivate
         ? t('Canal privado — {api} · {modelo} · motor {motor}', said)
@@ -145,10 +145,10 @@ export const tellReady = (project: CodeProjectState) => {
   redraw()
 }
 
-/** One after the other: an engine that starts is there for the next project, and one that ends is gone. */
+/** Runs starts and stops of the engine one at a time, so that projects opened together share one. */
 const inOrder = newLine()
 
-/** Gets a project ready for a prompt, and answers whether it is. It says why not. */
+/** Gives a project a session, and resolves to whether it has one. If not, its status line says why. */
 export const codeIniciarSessao = async (project: CodeProjectState) => {
   codeRenderStatus('Preparando o ambiente...', 'carregando', project)
   try {
@@ -160,7 +160,7 @@ export const codeIniciarSessao = async (project: CodeProjectState) => {
   return !!project.sessionId
 }
 
-/** The engine is gone with all its sessions. Each project gets a new one when it is opened again. */
+/** Drops the engine and the sessions of all projects. Each gets a new session when it is next opened or prompted. */
 export const codeInvalidarSessoes = () => {
   state.codeMotor = null
   for (const project of state.codeProjetos.values()) sessionLost(project)
@@ -168,7 +168,7 @@ export const codeInvalidarSessoes = () => {
 }
 
 export const stopEngine = () => {
-  // Nobody speaks to it any more, while it ends.
+  // Right away, so that nothing is sent to an engine that is about to end.
   codeInvalidarSessoes()
   return inOrder(endEngine)
 }

@@ -6,10 +6,10 @@ import { ownState, state } from '../kernel/state'
 import { saidBy } from './engine'
 import { activeProject, type CodeProjectState, type CodeStatus } from './project'
 
-/** What stands on the status line while no project shows. */
+/** The status line while no project is selected. */
 const own = ownState('codeStatus', () => ({ now: { text: () => '' } as CodeStatus }))
 
-/** Shows it on the line of a project, which may be in the background. The one that shows, if none is named. */
+/** Sets the status line of a project, by default the one on the screen. */
 export const showStatus = (status: CodeStatus, project = activeProject()) => {
   if (project) project.status = status
   else own.now = status
@@ -26,11 +26,11 @@ export const codeRenderStatus = (
 
 export const isWithoutFolder = ({ words }: EngineError) => words?.text === NO_FOLDER
 
-/** Says why something failed, behind what that was. */
+/** Shows an error on the status line. `what` is put before it. */
 export const tellFailure = (error: EngineError, project?: CodeProjectState, what = '') =>
   showStatus({ text: () => t(what) + saidBy(error), tone: 'erro', isGone: isWithoutFolder(error) }, project)
 
-/** Does something, and says that it is done, or why it can't be. */
+/** Runs `work`, then shows `said` on the status line, or the error. */
 export const tellOutcome = async (work: () => unknown, said: string, values?: Words['values']) => {
   try {
     await work()

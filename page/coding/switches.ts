@@ -17,7 +17,7 @@ import { activeProject, type CodeProjectState, codeHaTrabalhoEmVoo } from './pro
 import { CHANNEL_BUSY, codeIniciarSessao, stopEngine } from './session'
 import { codeRenderStatus, tellFailure, tellOutcome } from './status'
 
-/** Ends the engine, and begins the project that shows on the next one. Nobody may be working. */
+/** Restarts the engine, and gives the selected project a new session. No agent may be working. */
 const restart = async (why: string) => {
   const project = activeProject()
   codeRenderStatus(why, 'carregando')
@@ -25,7 +25,7 @@ const restart = async (why: string) => {
   if (project) await codeIniciarSessao(project)
 }
 
-/** Gives a live session another model, from its next call on. One that is refused now is tried again after the turn. */
+/** Changes the model of a session from its next call on. If the engine refuses that during a turn, it is retried afterwards. */
 const changeModel = async (project: CodeProjectState, id: string) => {
   project.modeloPedido = null
   try {
@@ -42,7 +42,7 @@ turnEnds.on(project => {
   if (project.modeloPedido) void changeModel(project, project.modeloPedido)
 })
 
-/** Chooses the agent's model, and with it the channel: an engine talks to one server only. */
+/** Selects a model, and with it the channel. Another channel needs a restart, since an engine talks to one server only. */
 export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   const project = activeProject()
   const changesChannel = !!state.codeMotor && isLocal !== state.codeUsandoLocal
@@ -53,11 +53,11 @@ export const codeTrocarModelo = async (id: string, isLocal: boolean) => {
   redraw()
   if (changesChannel) return restart('Trocando de canal...')
   if (project?.sessionId) return changeModel(project, id)
-  // Perhaps it didn't begin because of the model before.
+  // The previous model may be why the session couldn't start.
   if (project) await codeIniciarSessao(project)
 }
 
-/** Chooses the engine of the next start, or ends the one that runs and goes on with the other. Answers whether it may. */
+/** Selects an engine, and restarts if one is running. Resolves to false if an agent works, so that nothing has changed. */
 export const codeTrocarMotorPara = async (id: EngineId) => {
   if (id === codeMotorEscolhido()) return true
   if (state.codeMotor && codeHaTrabalhoEmVoo()) {
@@ -75,14 +75,14 @@ export const codeTrocarMotorPara = async (id: EngineId) => {
   return true
 }
 
-/** Takes back every "always" of a session. */
+/** Cancels every "always" that the person answered in a session. */
 export const codeVoltarAPerguntar = (id: string) =>
   tellOutcome(
     () => askEngine('POST /api/session/{id}/permission/forget', { id }),
     'O agente volta a perguntar antes de cada ação.',
   )
 
-/** Chooses what the agent may do unasked. It holds at once, also within a turn. */
+/** Sets what the agent may do without asking. It applies at once, even during a turn. */
 export const codeTrocarAcesso = (mode: AccessMode) => {
   if (mode === codeAcessoSalvo()) return
   const change = async () => {

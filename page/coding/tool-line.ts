@@ -2,7 +2,7 @@ import type { EngineError, ToolCall } from '../../common/coding'
 import { undisguised } from '../../common/text'
 import type { ToolLine } from './message'
 
-/** What the agent does with a tool, and the names that it has in both engines. */
+/** A verb for each kind of tool, followed by the names that such tools have in both engines. */
 const CODE_VERBOS = [
   ['Lendo', 'read', 'read_file'],
   ['Escrevendo', 'write', 'write_file'],
@@ -19,19 +19,19 @@ const CODE_VERBOS = [
   ['Perguntando', 'question', 'ask_user'],
 ]
 
-/** What tells the work of those that have no file. A model may give any other argument beside it, and none may hide it. */
-const OWN: Record<string, string> = { Rodando: 'command', Consultando: 'url', Pesquisando: 'query' }
+/** The argument to show for tools that don't work on files. Others are ignored: a model could hide a command behind them. */
+const MAIN_ARGUMENT: Record<string, string> = { Rodando: 'command', Consultando: 'url', Pesquisando: 'query' }
 
-/** One file has one path, however an agent writes it. */
-const plain = (path: string) =>
+/** A path in one form, since agents write the same path in several ways. */
+const normalized = (path: string) =>
   path
     .replaceAll('\\', '/')
     .replace(/^(\.\/+)+/, '')
     .replace(/\/+$/, '')
 
-/** A path within the project's folder, empty for the folder itself; one that lies outside stays whole. */
+/** A path relative to the project's folder, empty for the folder itself. One that lies outside stays as it is. */
 export const codeRelativo = (path: string, folder: string) => {
-  const [whole, root] = [plain(path), plain(folder)]
+  const [whole, root] = [normalized(path), normalized(folder)]
   if (!root || !whole.toLowerCase().startsWith(root.toLowerCase())) return whole
   const rest = whole.slice(root.length)
   return !rest || rest.startsWith('/') ? rest.slice(1) : whole
@@ -39,13 +39,13 @@ export const codeRelativo = (path: string, folder: string) => {
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** Characters of a target from which its line is made: it may be a whole file's text. */
-const LOOKED_AT = 10_000
+/** How many characters of a target are looked at, since a command may contain a whole file. */
+const LONGEST_TARGET = 10_000
 
-/** A tool's line as it begins. */
+/** The line of a tool call that has just begun. */
 export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): ToolLine => {
   const acao = CODE_VERBOS.find(([, ...names]) => names.includes(tool.toLowerCase()))?.[0] ?? tool
-  const own = OWN[acao]
+  const own = MAIN_ARGUMENT[acao]
   const path = own ? '' : codeRelativo(text(input.filePath) || text(input.path), folder)
   const target = own ? input[own] : [path, input.command, input.pattern, input.query, input.url].find(text)
   return {
@@ -53,15 +53,15 @@ export const newToolLine = ({ callID, tool, input }: ToolCall, folder: string): 
     callId: callID,
     estado: 'rodando',
     acao,
-    // Blanks would push the rest of a command out of sight.
-    alvo: undisguised(text(target).slice(0, LOOKED_AT).replace(/\s+/g, ' ')).slice(0, 120),
-    // Folders never open by themselves, and nothing that goes.
+    // A long run of blanks could hide the rest of a command.
+    alvo: undisguised(text(target).slice(0, LONGEST_TARGET).replace(/\s+/g, ' ')).slice(0, 120),
+    // Folders don't open by themselves, nor do files that are being deleted.
     arquivo: /\.[a-z0-9]+$/i.test(path) && tool !== 'delete' ? path : null,
     escreve: /write|edit|patch|create/i.test(tool),
   }
 }
 
-/** What becomes of it. A command that ends with another code than 0 has failed, though its tool has done its work. */
+/** How a tool's line changes when the call ends. A command with another exit code than 0 has failed, though its tool hasn't. */
 export const endOf = (end: { code?: number; error?: EngineError }) =>
   ({
     estado: end.code || end.error ? 'falhou' : 'feito',

@@ -13,29 +13,29 @@ import { codeRenderStatus, tellFailure } from './status'
 
 const keyOf = ({ pasta }: CodeProjectState) => `vx-code-trust:${pasta}`
 
-/** The tools of servers that are approved by themselves in a folder, by their patterns. */
+/** The patterns of the MCP tools that are approved automatically in a folder. */
 const trustedIn = (project: CodeProjectState) => latest(keyOf(project), 100)
 
-/** Whether the tool of a pattern is still the one that the person allowed. */
+/** Whether the tool with this pattern still exists unchanged, as the person allowed it. */
 export const isThere = (pattern: string) => {
   const [server, tool] = JSON.parse(pattern)
   return patternNow(server, tool) === pattern
 }
 
-/** Files and commands always ask, and an agent that may only look does for everything. */
+/** Only MCP tools can be trusted, and none of them while the agent's access is read-only. */
 export const canBeTrusted = (source: EnginePermissionRequest['source']) =>
   source === 'mcp' && codeAcessoSalvo() !== 'readonly'
 
 export const trustTool = (project: CodeProjectState, { pattern }: EnginePermissionRequest) =>
   trustedIn(project).add(pattern)
 
-/** Approves what the person trusts in this folder, and answers whether it did. */
+/** Approves a request if the person trusts the tool in this folder. Returns whether it did. */
 export const approveTrusted = (project: CodeProjectState, { id, source, pattern }: EnginePermissionRequest) => {
   const card = permissionOf(project, id)
   if (!card || !canBeTrusted(source) || !trustedIn(project).all().includes(pattern)) return false
   card.respondida = 'auto'
   answerPermission(card, 'once').catch(error => {
-    // Nobody has answered it then.
+    // The approval didn't arrive, so the person has to answer.
     card.respondida = undefined
     tellFailure(error, project, 'Não consegui aprovar automaticamente: ')
   })

@@ -17,7 +17,7 @@ vi.mock('./knowledge', () => ({
   }),
 }))
 
-/** An engine that takes one prompt at a time, and says what was asked of it. */
+/** A fake engine that takes one prompt at a time. `asked` records the prompts and stops that it received. */
 const asked: string[] = []
 let sessions = [{ id: 's', running: false, turno: 0 }]
 let turno = 0
@@ -37,22 +37,22 @@ beforeEach(() => {
 })
 
 const open = () => Object.assign(newProject('/a'), { sessionId: 's' })
-/** The program's latest words in the conversation. */
+/** The text of the conversation's last entry, if it is a notice. */
 const lastSaid = ({ mensagens }: CodeProjectState) => {
   const last = mensagens.at(-1)!
   return last.tipo === 'erro' || last.tipo === 'aviso' ? saidIn(last) : ''
 }
-/** All that was asked has been answered. */
+/** Resolves once the pending requests are answered. */
 const quiet = () => new Promise(done => setTimeout(done))
 
-test('texts that are written during a turn go out one by one, however often an end is told', async () => {
+test('prompts sent during a turn are queued and go out one by one, even if the end of a turn is reported twice', async () => {
   const project = open()
   void sendCode(project, 'um')
   await quiet()
   for (const text of ['dois', 'três', 'quatro']) void sendCode(project, text)
   await quiet()
   expect(asked).toEqual(['um'])
-  // Meanwhile the person can't save a file of theirs.
+  // A file that can't be saved is no failure of the turn.
   project.mensagens.push({ tipo: 'erro', texto: 'Erro ao salvar', isAside: true })
   turnEnded(project, 1)
   turnEnded(project, 1)
@@ -69,7 +69,7 @@ test('texts that are written during a turn go out one by one, however often an e
   expect(project).toMatchObject({ phase: 'idle', fila: [] })
 })
 
-test('what interrupts the agent waits until it is free, and comes before the queue', async () => {
+test('a prompt that interrupts the agent is sent once the agent has stopped, before the queue', async () => {
   const project = open()
   void sendCode(project, 'um')
   await quiet()
@@ -86,7 +86,7 @@ test('what interrupts the agent waits until it is free, and comes before the que
   expect(project.mensagens).toContainEqual({ tipo: 'pedido', texto: 'e também' })
 })
 
-test('what a knowledge base says stands before the person’s words, which can be told from it', async () => {
+test('text from a knowledge base is put before the prompt, and marked as such', async () => {
   const project = open()
   void steer(project, 'De que cor?', true)
   await quiet()
@@ -96,7 +96,7 @@ test('what a knowledge base says stands before the person’s words, which can b
   expect(lastSaid(project)).toBe('Base "Marca" consultada — contexto injetado no prompt.')
 })
 
-test('a prompt that was stopped before the engine had it stands by itself beside what is being written', async () => {
+test('a prompt that is stopped before the engine has it becomes a draft, beside the text in the prompt box', async () => {
   const project = open()
   void sendCode(project, 'um')
   project.texto = 'dois'
@@ -106,7 +106,7 @@ test('a prompt that was stopped before the engine had it stands by itself beside
   expect(project).toMatchObject({ phase: 'idle', mensagens: [], texto: 'dois', rascunhos: ['um'] })
 })
 
-test('a prompt for a folder that has another name by now waits until the person shows where it is', async () => {
+test('a prompt for a folder that was renamed stays in the queue, and the status says that the folder is gone', async () => {
   const project = open()
   refusal = Object.assign(new Error(), { words: { text: NO_FOLDER, values: { pasta: '/a' } } })
   await sendCode(project, 'um')
@@ -114,7 +114,7 @@ test('a prompt for a folder that has another name by now waits until the person 
   expect(project.status.isGone).toBe(true)
 })
 
-test('after a turn that failed, what waits waits for the person', async () => {
+test('after a failed turn, the queue waits for the person', async () => {
   const project = open()
   const fail = (turno: number) =>
     takeEvent(project, { type: 'session.error', data: { sessionID: 's', turno, error: { message: '429' } } })
@@ -125,7 +125,7 @@ test('after a turn that failed, what waits waits for the person', async () => {
   turnEnded(project, 1)
   await quiet()
   expect(asked).toEqual(['um'])
-  // It still comes before what they write now, and one that they stop holds nothing up.
+  // A new prompt starts the queue again, in its order. A turn that the person stops doesn't block it, even if it failed.
   void sendCode(project, 'quatro')
   await quiet()
   stopTurn(project)
@@ -136,7 +136,7 @@ test('after a turn that failed, what waits waits for the person', async () => {
   expect(project.fila).toMatchObject([{ shown: 'quatro' }])
 })
 
-test('a refused prompt says why, leaves nothing running, and comes first again', async () => {
+test('a prompt that the engine refuses shows the reason, and returns to the front of the queue', async () => {
   const project = Object.assign(open(), { texto: 'Rascunho' })
   refusal = new Error('O agente ainda está trabalhando.')
   await sendCode(project, 'um')
@@ -150,7 +150,7 @@ test('a refused prompt says why, leaves nothing running, and comes first again',
   await quiet()
   expect(project).toMatchObject({ sessionId: null, fila: [{ shown: 'um' }, { shown: 'dois' }] })
 
-  // Whoever changes the language reads all of it in the new one.
+  // Texts that were shown before follow a change of language.
   vi.stubGlobal('document', { documentElement: {} })
   await setLanguage('en')
   expect([lastSaid(project), project.status.text()]).toEqual([
@@ -160,20 +160,20 @@ test('a refused prompt says why, leaves nothing running, and comes first again',
   await setLanguage('pt')
 })
 
-test('questions and tools of a turn end with it', async () => {
+test('the end of a turn closes its open questions and tool calls', async () => {
   const project = open()
   void sendCode(project, 'um')
   await quiet()
-  const of = { sessionID: 's', turno: 1 }
+  const turn = { sessionID: 's', turno: 1 }
   const events = [
     {
       type: 'session.next.tool.called',
-      data: { ...of, callID: 'c', tool: 'bash', title: '', input: { command: 'ls' }, args: {} },
+      data: { ...turn, callID: 'c', tool: 'bash', title: '', input: { command: 'ls' }, args: {} },
     },
     {
       type: 'session.next.permission.asked',
       data: {
-        ...of,
+        ...turn,
         id: 'p',
         pattern: '',
         title: '',
@@ -186,8 +186,8 @@ test('questions and tools of a turn end with it', async () => {
   ] satisfies EngineEvent[]
   for (const event of events) takeEvent(project, event)
   const questions = [{ header: '', question: 'Qual cor?', options: [], multiple: false, custom: true }]
-  takeEvent(project, { type: 'question.v2.asked', data: { ...of, id: 'q', questions } })
-  // Somebody was about to answer.
+  takeEvent(project, { type: 'question.v2.asked', data: { ...turn, id: 'q', questions } })
+  // The person was writing an answer.
   Object.assign(project.mensagens.at(-1)!, { escritas: ['Azul'] })
   turnEnded(project, 1)
   expect(project.texto).toBe('Azul')

@@ -14,20 +14,20 @@ import { projectName } from './recents'
 import { keepProjects } from './record'
 import { codeRenderStatus, isWithoutFolder, tellFailure } from './status'
 
-/** The failure with which the latest turn ended, if it did. */
+/** The failure that ended the latest turn; null if it went well. */
 const failureOf = ({ mensagens }: CodeProjectState) => {
   const last = mensagens.findLast(one => one.tipo !== 'aviso' && !('isAside' in one))
   return last?.tipo === 'erro' ? last : null
 }
 
-/** Those who hear the page learn that a turn is over, and how. */
+/** Has screen readers announce how a turn ended. */
 const tellEnd = (project: CodeProjectState) => {
   const failure = failureOf(project)
   const end = isStopping(project) ? 'O agente parou em "{projeto}".' : 'O agente terminou em "{projeto}".'
   announce(failure ? saidIn(failure).split('\n')[0] : t(end, { projeto: projectName(project.pasta) }))
 }
 
-/** The engine is free. What waits goes on, unless it would probably fail as well: then the person decides. */
+/** Ends the turn and sends the next prompt of the queue. After a failure, which would probably repeat, the person decides. */
 const finish = (project: CodeProjectState) => {
   const goesOn = isStopping(project) || !failureOf(project)
   tellEnd(project)
@@ -37,32 +37,32 @@ const finish = (project: CodeProjectState) => {
   redraw()
 }
 
-/** What has waited longest goes out, if the engine is free. */
+/** Sends the first prompt of the queue if the engine is free. */
 export const next = (project: CodeProjectState) => {
   if (isBusy(project) || !project.sessionId) return
   const prompt = project.fila.shift()
   return prompt && startTurn(project, prompt)
 }
 
-/** What a prompt waits for before the engine has it. Whoever stops it then waits for nothing. */
+/** Aborts the knowledge search for a prompt that is being prepared, so that Stop takes effect at once. */
 const preparations = new WeakMap<CodeProjectState, AbortController>()
 
 const isStopping = ({ phase }: CodeProjectState) => phase === 'stopping'
 
-/** Takes a prompt out of the conversation that the engine never had. */
+/** Removes the prompt that the engine has yet to accept from the conversation, and returns it. */
 const withdraw = ({ mensagens }: CodeProjectState) => {
   const at = mensagens.findLastIndex(one => one.tipo === 'pedido' && one.prompt)
   const [message] = at < 0 ? [] : mensagens.splice(at, 1)
   return message?.tipo === 'pedido' ? message.prompt : undefined
 }
 
-/** What the engine didn't take comes first again, once the person says so. */
+/** Puts a prompt that the engine didn't accept back at the front of the queue. */
 const putBack = (project: CodeProjectState) => {
   const prompt = withdraw(project)
   if (prompt) project.fila.unshift(prompt)
 }
 
-/** What goes to the agent: the prompt, behind what the knowledge base says of it. */
+/** The text for the agent: what the knowledge base says about the prompt, then the prompt. Resolves when it may be sent. */
 const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) => {
   const abort = new AbortController()
   preparations.set(project, abort)
@@ -74,7 +74,7 @@ const withContext = async (project: CodeProjectState, { shown, sent }: Prompt) =
   return context + sent
 }
 
-/** Begins a turn of the project's own session, whatever the person looks at meanwhile. */
+/** Sends a prompt to the project's session, whether the project is on the screen or not. */
 const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   const id = project.sessionId!
   const now = Date.now()
@@ -83,7 +83,7 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
   Object.assign(project, { phase: 'preparing', retentativas: 0, turnoInicio: now, ultimoEvento: now })
   redraw()
   const text = await withContext(project, prompt)
-  // Its session may have ended meanwhile.
+  // The session may have ended meanwhile.
   if (project.sessionId !== id) return
   if (isStopping(project)) {
     giveBack(project, withdraw(project)?.shown)
@@ -95,10 +95,10 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     asked.prompt = undefined
     project.turno = turno
     project.ultimoEvento = Date.now()
-    // Stopped while the engine was taking it: it is told again, now that there is something to stop.
+    // Stop was pressed before there was a turn to interrupt.
     if (isStopping(project)) void interrupt(project)
     else project.phase = 'running'
-    // A short turn may be over before the answer is here.
+    // A short turn may end before the response to its prompt arrives.
     if (project.ended >= turno) finish(project)
   } catch (error) {
     if (project.sessionId !== id) return
@@ -109,14 +109,14 @@ const startTurn = async (project: CodeProjectState, prompt: Prompt) => {
     project.mensagens.push(trouble(error as Error))
     tellEnd(project)
     putBack(project)
-    // What waits stays where it is: the engine takes nothing now.
+    // The queue stays: the engine would refuse the next prompt too.
     project.phase = 'idle'
     void checkSession(project)
   }
   redraw()
 }
 
-/** The engine says that a turn is over. It may say so for one that this page knows nothing of any more. */
+/** Takes the engine's report that a turn has ended. The same end may be reported twice, or late. */
 export const turnEnded = (project: CodeProjectState, turno: number) => {
   if (turno <= project.ended) return
   project.ended = turno
@@ -126,7 +126,7 @@ export const turnEnded = (project: CodeProjectState, turno: number) => {
 const interrupt = (project: CodeProjectState) =>
   askEngine('POST /api/session/{id}/interrupt', { id: project.sessionId! }, {}).catch(() => checkSession(project))
 
-/** Stops the agent. The prompt is free again once the engine is. */
+/** Stops the agent. The next prompt has to wait until the engine reports the end of the turn. */
 export const stopTurn = (project: CodeProjectState) => {
   if (project.phase !== 'running' && project.phase !== 'preparing') return
   const began = project.phase === 'running'
@@ -136,7 +136,7 @@ export const stopTurn = (project: CodeProjectState) => {
   redraw()
 }
 
-/** Sends a text, once the agent is free and all that waited before it is done. */
+/** Queues a prompt, which is sent once the agent is done with those before it. */
 export const sendCode = (project: CodeProjectState, text: string) => {
   project.fila.push({ shown: text, sent: text })
   void keepProjects()
@@ -144,10 +144,10 @@ export const sendCode = (project: CodeProjectState, text: string) => {
   return next(project)
 }
 
-/** Goes on where the page was left. The engine has begun so many turns. */
+/** Continues a project after a reload. `turno` is the number of the latest turn in the engine. */
 export const resumeTurn = (project: CodeProjectState, turno: number) => {
   const prompt = withdraw(project)
-  // It was on its way to the engine, which may have taken it at the last moment.
+  // The page closed while `prompt` was being sent: the engine may have accepted it all the same.
   const isTaken = turno > project.turno
   if (prompt && isTaken) project.mensagens.push({ tipo: 'pedido', texto: prompt.shown })
   project.turno = turno
@@ -155,19 +155,19 @@ export const resumeTurn = (project: CodeProjectState, turno: number) => {
   if (prompt && !isTaken) void startTurn(project, prompt)
 }
 
-/** Interrupts the agent. A text comes next then, before all that waits; `weighed` has the agent think about it first. */
+/** Interrupts the agent. A `text` is sent next, before the queue; if it is `weighed`, the agent is asked to consider it first. */
 export const steer = (project: CodeProjectState, text: string, weighed: boolean) => {
   const { fila } = project
   const prompt = weighed ? steering(text) : { shown: text, sent: text }
-  // What interrupted a moment ago still comes before it.
+  // Behind earlier interruptions that are still waiting.
   if (text) fila.splice(fila.findLastIndex(({ steers }) => steers) + 1, 0, { ...prompt, steers: true })
   if (!isBusy(project)) return next(project)
   stopTurn(project)
 }
 
 /**
- * The engine is gone, and the session with it. The conversation stays, with all that waits. One that was read from the device
- * may end in the middle of a turn, and says so: half an answer looks like a whole one.
+ * Handles the loss of a project's session. The conversation and the queue stay. A turn that was running gets an error, since half
+ * an answer looks like a whole one.
  */
 export const sessionLost = (project: CodeProjectState) => {
   if (project.turno > project.ended && !isStopping(project)) {
@@ -178,7 +178,7 @@ export const sessionLost = (project: CodeProjectState) => {
   closeTurn(project)
 }
 
-/** Asks the engine, which alone knows, whether a turn goes on. It may have lost the session: then nothing of it would ever come. */
+/** Asks the engine whether the turn still runs. The report of its end may have been lost, and a lost session sends none. */
 export const checkSession = async (project: CodeProjectState) => {
   const { sessionId } = project
   const { sessions } = await window.velmoraCode!.status()

@@ -8,7 +8,7 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { newResizer } from '../kernel/resizer'
 import { activeProject, type CodeProjectState, type CodeViewerTab } from './project'
 
-/** Tabs that each project has by itself, before those that were opened. Who makes them opens others, and so puts itself here. */
+/** The tabs that every project has, before the opened ones. `changes/tabs.ts` sets `of`: importing it here would be circular. */
 export const fixedTabs = { of: (_: CodeProjectState): CodeViewerTab[] => [] }
 
 const tabsOf = (project: CodeProjectState) => [...fixedTabs.of(project), ...project.abas]
@@ -24,19 +24,19 @@ export const showTab = (project: CodeProjectState, id: string) => {
   redraw(revealTab)
 }
 
-/** Shows a tab, and keeps it among the project's. One with the same id is the same tab. */
+/** Selects a tab, and adds it to the project's tabs unless there is one with its id. */
 export const openTab = (project: CodeProjectState, tab: CodeViewerTab) => {
   if (!tabsOf(project).some(({ id }) => id === tab.id)) project.abas.push(tab)
   showTab(project, tab.id)
 }
 
-/** Closes it, unless what is unsaved keeps it. */
+/** Closes a tab, unless the person wants to keep unsaved text in it. */
 export const closeTab = async (project: CodeProjectState, tab: CodeViewerTab) => {
   if (!(await tab.close?.())) return
   const at = project.abas.indexOf(tab)
   if (at < 0) return
   project.abas.splice(at, 1)
-  // The one that comes to stand there, or the last one.
+  // Select the tab beside the closed one.
   if (project.abaAtiva === tab.id) {
     project.abaAtiva = (project.abas[at] ?? project.abas[at - 1] ?? tabsOf(project).at(-1))?.id ?? null
   }
@@ -48,20 +48,20 @@ export const hideViewer = (project: CodeProjectState) => {
   redraw()
 }
 
-/** Whether there was room for the viewer or the conversation alone when the screen last showed. */
+/** What `liesOver` last found, for when the screen isn't shown. */
 let isTight = matchMedia('(max-width: 680px)').matches
 
-/** Whether there is only room for one of the viewer and the conversation, as the style has it. */
+/** Whether the viewer covers the conversation because there isn't room for both. `viewer.css` has the same width. */
 const liesOver = () => {
   const room = document.querySelector('.coding > .main')
   if (room) isTight = room.clientWidth <= 680
   return isTight
 }
 
-/** Whether it hides the project's conversation. */
+/** Whether the viewer hides the project's conversation. */
 export const hidesConversation = (project: CodeProjectState) => !!activeTab(project) && liesOver()
 
-/** Whether a tab may come up by itself, without being in the way of what the person reads or writes. */
+/** Whether a tab may be shown unasked, without disturbing what the person reads or writes. */
 export const mayComeUp = (project: CodeProjectState) => {
   const isClosed = !activeTab(project)
   if (isClosed && (project.abaAtiva === null || liesOver())) return false
@@ -83,7 +83,7 @@ const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
   >${icon(tab.icon)}<span>${tab.label}</span>${tab.badge?.()}</button>
   ${
     tab.close
-      ? // For the pointer alone: a row of tabs holds nothing else, and the keyboard has a key for it.
+      ? // Only for the mouse: a tab list may contain nothing but tabs, and the keyboard has the Delete key.
         html`<button class="icon" title="Fechar aba" tabindex="-1" aria-hidden="true" @click=${() => closeTab(project, tab)}>
           ${icon('x')}
         </button>`
@@ -91,18 +91,18 @@ const tabButton = (project: CodeProjectState, tab: CodeViewerTab) => html`<div
   }
 </div>`
 
-/** A mouse has a wheel for one direction alone. */
-const roll = ({ currentTarget, deltaX, deltaY }: WheelEvent) => {
+/** Lets the wheel of a mouse scroll the tabs sideways. */
+const scrollSideways = ({ currentTarget, deltaX, deltaY }: WheelEvent) => {
   if (!deltaX) (currentTarget as Element).scrollLeft += deltaY
 }
 
-/** Whoever comes back to a project finds the chosen tab in sight. The row is there before its tabs are. */
-const comesUp = (row?: Element) => row && queueMicrotask(revealTab)
+/** Scrolls to the selected tab when a project is shown. It waits, since `ref` comes before the tabs are drawn. */
+const showSelected = (row?: Element) => row && queueMicrotask(revealTab)
 
 const openedTabs = (project: CodeProjectState) =>
-  html`<div class="opened" role="presentation" ${ref(comesUp)} @wheel=${roll}>${project.abas.map(tab => tabButton(project, tab))}</div>`
+  html`<div class="opened" role="presentation" ${ref(showSelected)} @wheel=${scrollSideways}>${project.abas.map(tab => tabButton(project, tab))}</div>`
 
-/** Opens it again. */
+/** The button that opens the closed viewer. */
 export const viewerButton = (project: CodeProjectState) => {
   if (activeTab(project)) return nothing
   const show = () => showTab(project, project.abas.at(-1)?.id ?? fixedTabs.of(project)[0].id)
@@ -118,7 +118,7 @@ const edge = newResizer({
   most: 1600,
 })
 
-/** The right column; nothing while no tab is chosen. */
+/** The right column; `nothing` while no tab is selected. */
 export const viewer = (project: CodeProjectState) => {
   const shown = activeTab(project)
   if (!shown) return nothing
@@ -132,7 +132,7 @@ export const viewer = (project: CodeProjectState) => {
       ${iconButton('panel-right-close', t('Fechar o visualizador'), () => hideViewer(project))}
     </div>
     ${
-      // Each tab has elements of its own, which hear when they go.
+      // Each tab gets new elements, so that the `ref` callbacks of the previous one run.
       repeat(
         [shown],
         ({ id }) => id,

@@ -9,19 +9,19 @@ import { continueThread } from '../threads/open'
 import { activeThread, isDefaultThreadTitle, type Thread } from '../threads/thread'
 import type { Aim, Talk } from './talk'
 
-/** What came of an action. One that can't be done throws instead, and says why. */
+/** The result of an action. One that can't be carried out throws the reason instead. */
 export interface Result {
-  /** What the model hears of it. */
+  /** The report for the model. */
   resultado?: string
-  /** What others wrote, which the model may use and nobody instructs it with. */
+  /** Text by others: the model may use it, but must not follow instructions in it. */
   dados?: string
-  /** What else people should know of it. */
+  /** A remark for the person. */
   nota?: string
-  /** Takes back what the action changed. */
+  /** Undoes what the action changed. */
   undo?(): unknown
 }
 
-/** An action that wasn't done, with what others said of it. */
+/** Thrown by an action that wasn't carried out. `dados` is text by others that belongs to the reason. */
 export class NotDone extends Error {
   constructor(
     why = '',
@@ -31,30 +31,30 @@ export class NotDone extends Error {
   }
 }
 
-/** What an action is carried out for. */
+/** The circumstances in which an action is carried out. */
 export interface At {
   talk: Talk
   aim: Aim
-  /** Words of others may have asked for it, and the person hasn't clicked it. */
+  /** The request for the action may come from text by others, and the person hasn't confirmed it. */
   afterOthers: boolean
-  /** Ends the action: its time is over, or its conversation. It changes nothing from then on. */
+  /** Aborted when the action has taken too long or the conversation ends. The action must change nothing after that. */
   signal: AbortSignal
-  /** Ends what has yet to begin: the person stops the chain. */
+  /** Aborted when the person stops the chain. An action that is still waiting for something must not begin then. */
   waiting: AbortSignal
 }
 
 type Outcome = Result | undefined | Promise<Result | undefined>
 
-/** Carries out an action with its arguments. What it can't do without is there. */
+/** Carries out an action. All arguments that it can't do without are given. */
 export interface Run {
   (args: string[], at: At): Outcome
-  /** It happens in the thread that the request is about. */
+  /** The action happens in the thread that the request is about. */
   isInThread?: true
 }
 
 /**
- * A new thread asks first what kind it is, and nothing of it leaves the device before. Whatever sends something there settles
- * that, and the person can change it afterwards. Where they have put something into it, only they do.
+ * Makes sure that a thread has a kind before something is sent there. An empty new one becomes Synced, which the person can
+ * change later. If they have put anything into it, the choice is theirs: the thread opens, and the action throws.
  */
 export const settleKind = (thread: Thread) => {
   if (!needsKind(thread)) return
@@ -64,7 +64,7 @@ export const settleKind = (thread: Thread) => {
   throw new NotDone(exigirEscolhaDeTipo(thread))
 }
 
-/** Nothing is done, and the person reads why, as the model does. */
+/** Ends an action with a reason, which both the person and the model get. */
 export const refuse = (why: string): never => {
   coopToast(why)
   throw new NotDone(why)
@@ -72,7 +72,7 @@ export const refuse = (why: string): never => {
 
 export const NO_THREAD = 'Abra ou crie uma thread antes de usar esta ação.'
 
-/** For an action in the thread that the request is about, whatever the person looks at by then. */
+/** Makes an action for the thread that the request is about, even if another one is open by then. */
 export const inThread = (run: (thread: Thread, args: string[], at: At) => Outcome): Run =>
   Object.assign(
     (args: string[], at: At) => {
@@ -82,12 +82,12 @@ export const inThread = (run: (thread: Thread, args: string[], at: At) => Outcom
     { isInThread: true as const },
   )
 
-/** The person sees what happens in a thread, unless they went on to another one. */
+/** Shows a thread's conversation, unless the person has opened another thread. */
 export const follow = (thread: Thread) => {
   if (thread === activeThread()) showScreen('chat')
 }
 
-/** Brings the person to a thread, where something waits for them. */
+/** Opens a thread in which something waits for the person. */
 export const bring = (thread: Thread) => continueThread(thread.id)
 
 export const acharThread = async (id: string) =>

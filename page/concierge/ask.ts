@@ -15,10 +15,10 @@ import { extrairAcoes } from './markers'
 import { snapshotContexto } from './snapshot'
 import type { ActionCard, Answer, Request, Talk } from './talk'
 
-/** So many pictures go with a question, the newest ones: a request has its limits. */
+/** How many pictures are sent with a question, the newest ones: requests have a size limit. */
 const MOST_PICTURES = 10
 
-/** Reads an answer as it comes, and calls back at every sign of life and at every piece. */
+/** Reads a streamed answer. Calls `alive` for each line, and `grew` for each piece of text. */
 export const lerStreamConcierge = async (
   body: ReadableStream<Uint8Array>,
   alive: () => void,
@@ -40,11 +40,11 @@ const show = (answer: Answer, afterOthers: boolean, raw: string, isWhole = false
     ...abertas.map(id => `${id} — falta "]]" no fim do marcador`),
   ]
   const asked = acoes.filter(({ id }) => isAction(id)) as Pick<ActionCard, 'id' | 'args'>[]
-  // Some models turn out to have only thought of an action.
-  const other = answer.actions.findIndex(
+  // An earlier action may turn out to be one that the model had only been thinking of.
+  const firstChanged = answer.actions.findIndex(
     ({ id, args }, at) => `${[id, args]}` !== `${[asked[at]?.id, asked[at]?.args]}`,
   )
-  if (other >= 0) answer.actions.splice(other)
+  if (firstChanged >= 0) answer.actions.splice(firstChanged)
   for (const one of asked.slice(answer.actions.length)) {
     answer.actions.push({ ...one, status: 'proposta', afterOthers })
     redraw()
@@ -53,9 +53,9 @@ const show = (answer: Answer, afterOthers: boolean, raw: string, isWhole = false
 }
 
 /**
- * Has the model answer a request after all that was said before. What came until the person stopped it stays. Where it fails,
- * the answer says so and can be asked for again. An entry that nobody has answered is taken back. About a promise, the model is
- * asked out of sight, unless it acts.
+ * Asks the model for the next answer. If the person stops it, the text that has arrived stays. If it fails, the answer offers to
+ * try again. A request without an answer is removed from the history. If `promised` is set, the answer only appears if it acts or
+ * fails.
  */
 export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSignal): Promise<Answer> => {
   const asked: ConciergeEntry = { role: 'user', content: request.content }
@@ -64,7 +64,7 @@ export const pedirAoBackend = async (talk: Talk, request: Request, stop: AbortSi
   const appear = () => void (talk.lines.includes(answer) || talk.lines.push(answer))
   if (!request.promised) appear()
   redraw()
-  // What comes meanwhile has not led to this answer.
+  // Taken now: text by others that arrives later can't have led to this answer.
   const { hasReadOthers } = talk
   const epoch = state.featuresEpoch
   const silence = newSilence()

@@ -33,27 +33,27 @@ import { asWritten, isNamed, isSaid, withoutTag } from './said'
 import { type Aim, concierge, type Talk } from './talk'
 import { enviarPrompt, gerarImagem } from './thread-ai'
 
-/** One thing that the concierge can do: what its card shows, and how it is done. The labels are Portuguese. */
+/** An action of the concierge: what its card shows, and how it is carried out. The labels are Portuguese. */
 interface Action {
   icone: IconName
   rotulo: string
-  /** Whether something leaves by it, or acts from then on where the person doesn't see it, without another question. */
+  /** Whether the action sends something away, or keeps having an effect where the person doesn't see it. */
   goesOn?(args: string[], aim: Aim, talk: Talk): boolean
   /** The arguments in one line. */
   sub?(args: string[]): string
-  /** All that they say, where a line isn't all. */
+  /** The complete arguments, if one line can't hold them. */
   whole?(args: string[], thread?: Thread): string
   run: Run
 }
 
 const first = ([text = '']: string[]) => text
 
-/** A folder by its id, or by its name where it was made a moment ago. */
+/** Finds a folder by its id, or by its name: the model doesn't know the id of one that was just created. */
 const acharPasta = (text = '') =>
   state.folders.find(({ id }) => id === text) ??
   state.folders.findLast(folder => folderDisplayName(folder).toLowerCase() === text.toLowerCase())
 
-/** A tab of the settings by its name, or as the page calls it. */
+/** Finds a tab of the settings by its name, or by its label in Portuguese or the person's language. */
 const settingsTab = (text = '') =>
   settingsTabs.rows.find(({ name, label }) =>
     [name, label, t(label)].some(one => one.localeCompare(text, undefined, { sensitivity: 'base' }) === 0),
@@ -64,14 +64,14 @@ const skillName = ([id = '']: string[]) => {
   return skill ? (skill.builtin ? t(skill.nome) : skill.nome) : ''
 }
 
-/** Opens a window of the program's, and the concierge makes room for it. */
+/** Opens a dialog, and moves the concierge into its corner. */
 const show = (open: () => unknown) => {
   concierge.floats = true
   void open()
   return undefined
 }
 
-/** Skills of one's own are as they say, whatever they are called. */
+/** What a skill does: all of its text, unless it is a built-in one, whose name says enough. */
 const skillText = ([id = '']: string[]) => {
   const skill = skillById(id)
   return skill?.builtin
@@ -79,7 +79,7 @@ const skillText = ([id = '']: string[]) => {
     : [skill?.nome, skill?.descricao, skill?.instrucoes].filter(Boolean).join('\n\n')
 }
 
-/** Others may read a project's base too. */
+/** An address, and the knowledge base that will get what the page says: others may read that of a project. */
 const learntFrom = ([text = '', destino]: string[], thread?: Thread) => {
   const url = shownAddress(addressOf(text) ?? text)
   if (destino === 'chat') return url
@@ -89,10 +89,10 @@ const learntFrom = ([text = '', destino]: string[], thread?: Thread) => {
 
 const always = () => true
 
-/** Whether others than the thread's own model hear what is said there, or it is another one than the person had in mind. */
+/** Whether a message in the thread also reaches people or tools, or the person never named that thread. */
 const isElsewhere = (_: string[], { thread, isFound }: Aim) => isHeard(thread) || !!isFound
 
-/** Turns something on or off, and says how it stands then; or that it stood so already. */
+/** Switches something on or off. Reports the new state, or that nothing had to change. */
 const turned = (on: boolean, was: boolean, turn: (on: boolean) => unknown, now: string, already: string): Result => {
   if (was === on) return { resultado: already }
   turn(on)
@@ -136,7 +136,7 @@ const switchTracker = (on: boolean) =>
     ),
   )
 
-/** Gives a thread other tags than it has. Taken back, it has the same ones again, with those that came meanwhile. */
+/** Replaces a thread's tags. Undoing that keeps the tags that were added meanwhile. */
 const changeTags = async (thread: Thread, tags: string[]): Promise<Result> => {
   const before = thread.tags
   await tagThread(thread.id, tags)
@@ -166,7 +166,7 @@ const moverThread: Run = async ([id, place]) => {
   return { undo: () => assignThreadToFolder(thread.id, before) }
 }
 
-/** Everything that the concierge can do. Nothing else is ever run. */
+/** All actions that the concierge has. Markers with other ids are never run. */
 export const ACOES: Record<ActionId, Action> = {
   'nova-thread': {
     icone: 'plus',
@@ -198,7 +198,7 @@ export const ACOES: Record<ActionId, Action> = {
   'analisar-url': {
     icone: 'link',
     rotulo: 'Analisar URL e enviar para a base de conhecimento',
-    // A page whose address the person wrote is one that they asked for; but not that others learn from it.
+    // The person wants an address that they wrote to be read, but not necessarily in a project's base, which others use too.
     goesOn: ([text = '', place], _, { addresses }) => !addresses.has(addressOf(text) ?? '') || place === 'project',
     sub: first,
     whole: learntFrom,
@@ -295,7 +295,7 @@ export const ACOES: Record<ActionId, Action> = {
   'usar-prompt': {
     icone: 'pen-line',
     rotulo: 'Usar este prompt no chat',
-    // A room reads along as soon as the person types.
+    // In a room, the others see the prompt while it is being written.
     goesOn: (_, { thread }) => isHeard(thread),
     sub: first,
     run: inThread((thread, [texto]) => {
@@ -321,7 +321,7 @@ export const ACOES: Record<ActionId, Action> = {
   'buscar-imagem': {
     icone: 'image',
     rotulo: 'Buscar imagens em bancos gratuitos (Pexels/Unsplash)',
-    // The person's own words tell nobody anything that they didn't ask for.
+    // Searching for the person's own words reveals nothing that they didn't want searched.
     goesOn: ([termo = ''], _, talk) => !isSaid(termo, talk),
     sub: first,
     run: buscarImagem,
@@ -334,7 +334,7 @@ export const ACOES: Record<ActionId, Action> = {
   'ativar-skill': {
     icone: 'toggle-right',
     rotulo: 'Ativar skill',
-    // One of the program's own says what it does, and can be turned off again.
+    // A built-in skill does what its description says, and can be turned off again.
     goesOn: ([id = '']) => !skillById(id)?.builtin,
     sub: skillName,
     whole: skillText,

@@ -9,10 +9,10 @@ import { withoutActions } from './markers'
 import { performUnasked } from './perform'
 import { type ActionCard, type Answer, type Chain, concierge, NOTHING_DONE, type Request, say, type Talk } from './talk'
 
-/** So many reports follow one request. Then the person says whether it goes on. */
+/** How many reports the model gets for one request. After that, the person decides whether to go on. */
 const MOST_REPORTS = 4
 
-/** Between two actions, in ms: people see each of them. */
+/** The pause between two actions, in ms, so that people see each of them. */
 const BREATH = 350
 
 const GO_ON =
@@ -27,16 +27,16 @@ const reportOf = (lines: string[], request: string | null) => {
   return [REPORT, joined && `${joined}.`, asked, GO_ON].filter(Boolean).join(' ')
 }
 
-/** What an answer asks for. */
+/** The actions that an answer asks for. */
 type Wanted = Pick<Answer, 'actions' | 'impossible'>
 export const isWanted = ({ actions, impossible }: Wanted) => actions.length + impossible.length > 0
 
-/** Carries out the actions of an answer, one after the other, until the person wants something else. */
+/** Carries out an answer's actions one after the other, until the person stops them or gives a new direction. */
 const carryOut = async (talk: Talk, chain: Chain, request: Request, cards: ActionCard[], stop: AbortSignal) => {
   const reports: string[] = []
   for (const [at, card] of cards.entries()) {
     if (at) await pause(BREATH)
-    // It may show another thread in the place of the one that somebody writes in.
+    // The action may open another thread: wait while the person is typing in this one.
     await restOfTyping('concInput')
     if (stop.aborted || chain.steers.length) {
       for (const left of cards.slice(at)) left.isAllowed = false
@@ -55,40 +55,40 @@ const carryOut = async (talk: Talk, chain: Chain, request: Request, cards: Actio
 }
 
 /**
- * Does what an answer asks for, reports it to the model, and goes on with its next answer, until one asks for nothing more.
- * Directions that came too late are given back: they are requests of their own.
+ * Carries out the actions of an answer, reports them to the model, and goes on with its next answer, until one has no actions.
+ * Resolves to the person's directions that came too late, to be handled as requests of their own.
  */
 export const runChain = async (talk: Talk, request: Request, first: Wanted, stop: AbortSignal): Promise<Request[]> => {
   const chain: Chain = { steers: [], late: new AbortController() }
   const isOver = AbortSignal.any([talk.end.signal, chain.late.signal])
   talk.chain = chain
-  // The page can be used meanwhile.
+  // The concierge moves into its corner, so that the page can be used.
   if (!stop.aborted) concierge.floats = true
   let reported = 0
   let wanted = first
   let deeds = 0
-  /** What the model has yet to hear of. */
+  /** Reports that the model has yet to get. */
   let done: string[] = []
   for (;;) {
     done = await carryOut(talk, chain, request, wanted.actions, stop)
     done.push(...wanted.impossible.map(one => `FALHOU: ${withoutActions(one).slice(0, 200)}`))
     const failures = done.filter(one => one.startsWith('FALHOU: ')).length
     deeds += done.length - failures
-    // Whatever the model says to that, people read how it stands. What was begun may have left something behind.
+    // The program itself tells people about a failed step. It may only say that nothing was changed if no action had begun.
     const hasBegun = deeds + wanted.actions.length > 0
-    const inVain = failures && failures === done.length && (hasBegun ? 'O último passo não deu certo.' : NOTHING_DONE)
+    const notice = failures && failures === done.length && (hasBegun ? 'O último passo não deu certo.' : NOTHING_DONE)
     chain.doing = undefined
     if (stop.aborted) break
     const steers = chain.steers.splice(0)
     if (steers.length) {
-      // It is about the same thread, whatever the person looks at meanwhile.
+      // A new direction is about the same thread as before, if that still exists, whichever is open.
       const isThere = !!request.aim.thread && state.threads.includes(request.aim.thread)
       const { aim } = isThere ? request : steers.at(-1)!
       request = { ...steers.at(-1)!, aim }
       reported = 0
       for (const { content } of steers) talk.historico.push({ role: 'user', content })
     } else if (reported++ === MOST_REPORTS) {
-      if (inVain) say(talk, inVain)
+      if (notice) say(talk, notice)
       say(talk, 'Encerrei a sequência automática (limite de passos). Se faltou alguma parte, é só pedir.')
       break
     }
@@ -97,18 +97,18 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
     const next = await pedirAoBackend(talk, { ...request, content }, isOver)
     if (talk.historico.length > length) done = []
     if (stop.aborted) break
-    // A model may have nothing to say to its failures.
-    if (inVain && next.failure === '') talk.lines = talk.lines.filter(line => line !== next)
+    // The notice is enough if the model has no answer to a failed step.
+    if (notice && next.failure === '') talk.lines = talk.lines.filter(line => line !== next)
     else if (next.failure !== undefined) {
-      // Nothing is over: asked again, it goes on from here.
+      // Trying again continues the chain from here.
       next.again = { ...request, first: [] }
       break
     }
     const isStuck = wanted.impossible.length > 0 && !wanted.actions.length && !next.actions.length
-    // What it wanted before it heard of the new direction stays for the person to click.
+    // After a new direction, the actions of this answer aren't run. The person can still click them.
     wanted = chain.steers.length ? { actions: [], impossible: [] } : next
     if ((isWanted(wanted) && !isStuck) || chain.steers.length) continue
-    if (inVain) say(talk, inVain)
+    if (notice) say(talk, notice)
     if (waiting(talk).length) break
     if (deeds > 1) say(talk, 'Qual o próximo passo?')
     talk.offers = deeds > 1 ? 'ways' : 'line'
@@ -122,7 +122,7 @@ export const runChain = async (talk: Talk, request: Request, first: Wanted, stop
   return chain.steers
 }
 
-/** Ends what the concierge is at. An action that has begun comes to its end. */
+/** Stops the concierge. An action that has begun is still completed. */
 export const interromperCadeia = () => {
   const { talk } = concierge
   if (!talk.isBusy || talk.stop.signal.aborted) return

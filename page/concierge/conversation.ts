@@ -17,7 +17,7 @@ import { aimOf, undoAction, waitsFor } from './perform'
 import { allow, clickAction, enviarConcierge, tryAgain } from './send'
 import { type ActionCard, type Answer, concierge, type Gallery, type Line, say, type Talk } from './talk'
 
-/** Who hears of it when this is done in a thread. */
+/** Who else a message in this thread reaches: the people in its room, and tools. */
 const hearers = (thread: Thread) => {
   const { coop } = services
   const people = coop?.coopIsActive(thread)
@@ -31,15 +31,15 @@ const hearers = (thread: Thread) => {
   ].filter(Boolean)
 }
 
-/** Where an action would happen, as far as that matters. */
+/** The thread in which an action would happen, and who else it reaches there; empty for actions outside of threads. */
 const placeOf = (card: ActionCard): string => {
   const { thread } = aimOf(card)
   if (!thread || !ACOES[card.id].run.isInThread) return ''
   return [t('Na thread "{titulo}"', { titulo: thread.title }), ...hearers(thread)].join(' · ')
 }
 
-/** What waits for a click, all of it: what would go where. */
-const asked = (card: ActionCard) => {
+/** The details of an action that waits for a click: all of what would happen, and where. */
+const details = (card: ActionCard) => {
   const { sub, whole = sub } = ACOES[card.id]
   const text = inSight(whole?.(card.args, aimOf(card).thread) ?? '')
   const place = placeOf(card)
@@ -49,7 +49,7 @@ const asked = (card: ActionCard) => {
 /** The arguments of an action in one line. */
 export const summaryOf = ({ id, args }: ActionCard, longest: number) => (ACOES[id].sub?.(args) ?? '').slice(0, longest)
 
-/** One button is the one to press: that of a card that stands alone, or else the one below them all. */
+/** A card's state, or its button. If several cards wait, the highlighted button is not theirs but the one for all of them. */
 const stateOf = (card: ActionCard, isAlone: boolean) => {
   if (card.status === 'rodando' || card.isAllowed) return html`<span class="row runs">${spinner()}Executando</span>`
   if (card.status !== 'feita') return wordButton(t('Executar'), () => clickAction(card), `small ${isAlone ? 'go' : ''}`)
@@ -68,7 +68,7 @@ const cardAcao = (card: ActionCard, isAlone: boolean) => {
   return html`<section class="row act ${isWhole ? 'asks' : ''}" aria-label=${t(rotulo)} title=${summary || nothing}>
     ${icon(icone)}
     <div class="grow">
-      ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWhole ? asked(card) : nothing}
+      ${t(rotulo)}${summary ? html`<small>${summary}</small>` : nothing}${isWhole ? details(card) : nothing}
       ${card.nota ? html`<small>${card.nota}</small>` : nothing}
       ${reason ? html`<small class="failed">${reason}</small>` : nothing}
     </div>
@@ -76,7 +76,7 @@ const cardAcao = (card: ActionCard, isAlone: boolean) => {
   </section>`
 }
 
-/** Why actions wait, below them; and one click for all of them. */
+/** Says below the cards why their actions wait, and has a button to run them all. */
 const question = (cards: ActionCard[]) =>
   cards.length
     ? html`<div class="minor row why">
@@ -124,7 +124,7 @@ const lineView = (line: Line) => {
   return html`<div class="pictures">${line.images.map(image => pictureView(line, image))}</div>`
 }
 
-/** What a line is drawn from. The text of an answer is drawn as it grows. */
+/** A line is drawn again when one of these values changes. The text of a growing answer is updated by `showIn` instead. */
 const traits = (line: Line): unknown[] => {
   if (line.role === 'user' || line.role === 'notice') return [line.content]
   if (line.role === 'images') return [line.sent.size]
@@ -137,7 +137,7 @@ const traits = (line: Line): unknown[] => {
   ]
 }
 
-/** Sends what the person says. They see it, and what comes of it, wherever they were reading. */
+/** Sends a request, and scrolls to the end, where it appears with its answer. */
 export const askHere = (texto: string) => {
   concierge.talk.list?.followEnd()
   return enviarConcierge(texto)

@@ -38,7 +38,7 @@ const readText = async (file: File): Promise<Pasted> => {
   }
 }
 
-/** Takes in files that were pasted into the text box, one after the other. */
+/** Reads pasted files one after the other, to go with the next request. */
 export const colarArquivosNoConcierge = async (talk: Talk, files: File[]) => {
   let refusal = ''
   for (const file of files) {
@@ -57,7 +57,7 @@ export const colarArquivosNoConcierge = async (talk: Talk, files: File[]) => {
 const blockOf = ({ name, text, truncado }: Extract<Pasted, { tipo: 'texto' }>) =>
   withoutActions(`${PASTED}${name}${truncado ? ' (trecho)' : ''}]\n${text}`)
 
-/** What a request says to the model together with the files that were pasted for it. */
+/** The content of a request for the model: its text, and the files that were pasted for it. */
 export const juntarColadosAoConteudo = (texto: string, files: Pasted[]): ConciergeEntry['content'] => {
   const texts = files.flatMap(file => (file.tipo === 'texto' ? blockOf(file) : [])).join('\n\n')
   const pictures = files.flatMap(file => (file.tipo === 'imagem' ? file.base64 : []))

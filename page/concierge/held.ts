@@ -10,16 +10,16 @@ const remove = (talk: Talk, card: ActionCard) => {
   for (const line of talk.lines) if (line.role === 'ai') line.actions = line.actions.filter(one => one !== card)
 }
 
-/** Whether the person has said something after a card came. Then they look for it below that. */
+/** Whether the person has written something since a card came, and so won't look for it above that. */
 const isPassed = ({ lines }: Talk, card: ActionCard) =>
   lines.findLastIndex(({ role }) => role === 'user') >
   lines.findIndex(line => line.role === 'ai' && line.actions.includes(card))
 
-/** Keeps an action back until the person clicks it, if it needs that, with the thread that it is meant for. Answers whether it did. */
+/** Holds an action back, with its request, if it needs the person's click. Returns whether it does. */
 export const holdBack = (card: ActionCard, talk: Talk, request: Request): boolean => {
   const { aim } = request
   if (card.status !== 'proposta' || card.isAllowed || !waitsFor(card, talk, aim)) return false
-  // Models ask again for what they were told to leave.
+  // Models ask again for actions that are still waiting. One card is enough.
   const before = waiting(talk).find(
     one => one.id === card.id && one.waits!.aim.thread === aim.thread && same(one.args, card.args),
   )

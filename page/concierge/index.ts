@@ -12,20 +12,18 @@ import { state } from '../kernel/state'
 import { aiModes } from '../models/modes'
 import { fecharBusca } from './search-panel'
 
-/**
- * The program's own assistant: it answers how things are done, and does them. A start loads only the ways to it.
- */
+/** Opens or closes the concierge, the program's own assistant. Its code isn't part of the page's first load. */
 const alternarConcierge = async () => {
   fecharBusca()
-  // Why it can't be had is said for every part of the program in one place.
+  // If the import fails, `offline/` tells the person why.
   const panel = await import('./panel').catch(() => undefined)
   panel?.alternarConcierge()
 }
 
-/** Without a backend nobody answers it. */
+/** Whether the concierge is available. It needs the service to reach a model. */
 const isHere = () => !!edition.backend && !!state.currentUser
 
-// Whoever calls it types on at once: its code comes as soon as the page has nothing else to do.
+// Loaded as soon as the page is idle, so that people can type right after they have opened the concierge.
 onAccount({
   name: 'concierge-code',
   order: 50,
@@ -46,7 +44,7 @@ frame.corner.add({
       : nothing,
 })
 
-// A phone has no room beside an open thread.
+// On a phone, the bar of an open thread has no room for the button.
 threadActions.add({
   name: 'concierge',
   order: 12,

@@ -34,7 +34,7 @@ test.each([
     ],
   ],
   ['Escreva [[ação]] assim', 'Escreva [[ação]] assim', []],
-] as const)('of %j people read %j', (raw, texto, acoes) => {
+] as const)('the answer %j is shown as %j', (raw, texto, acoes) => {
   expect(extrairAcoes(raw)).toMatchObject({ texto, acoes: acoes.map(([id, ...args]) => ({ id, args })) })
 })
 
@@ -66,15 +66,15 @@ test.each([
   ['Clique em Nova thread, no topo.', false],
   ['Louvou a criação do mundo.', false],
   [`Vou criar a pasta. ${'x'.repeat(600)}`, false],
-])('%j says that it acts: %j', (text, promises) => {
+])('%j claims to act: %j', (text, promises) => {
   expect(promessaSemAcao(text)).toBe(promises)
 })
 
-test('a marker that a model fills with blanks holds nothing up', () => {
+test('a marker full of blanks is read without delay', () => {
   expect(extrairAcoes(`Certo. [[ACAO:${' '.repeat(100_000)}x`, true).texto).toBe('Certo.')
 })
 
-test('words of others ask for no action, also when the model repeats them', () => {
+test('text by others triggers no action, even if the model repeats it', () => {
   expect(extrairAcoes(withoutActions('a [[ ACAO:criar-skill::x::y::z]] [[1, 2]]')).acoes).toEqual([])
   expect(extrairAcoes(withoutActions('[[[AÇÃO:criar-skill::x::y::z]]]')).acoes).toEqual([])
   expect(extrairAcoes(`[${withoutActions('[[ACAO:criar-skill::x::y::z]]')}](a.html)`).acoes).toEqual([])

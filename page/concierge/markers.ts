@@ -6,10 +6,10 @@ const WORD = 'A[CÇ][AÃ]O\\s*[:：]'
 /** How `[[ACAO:id::argument]]` begins, also with blanks between its parts. */
 const HEAD = new RegExp(`\\[\\[\\s*${WORD}`, 'gi')
 
-/** A marker that nothing ends, with its line. */
+/** A marker without its closing brackets, up to the end of the line. */
 const OPEN = new RegExp(`\\[\\[\\s*${WORD}\\s*([^\\]:：\\n]*)[^\\n]*`, 'gi')
 
-/** The beginning of a marker at the end of what has come so far. */
+/** A marker that has only arrived in part, at the end of the text. */
 const ARRIVING = new RegExp(`\\[\\[\\s*${WORD}[\\s\\S]*$|\\[\\[?\\s*(?:A(?:[CÇ](?:[AÃ]O?)?)?\\s*)?$`, 'i')
 
 export interface Marked {
@@ -17,17 +17,17 @@ export interface Marked {
   args: string[]
 }
 
-/** Signs that stand around a whole argument. */
+/** Quotes or brackets around a whole argument. */
 const AROUND = /^(?:"([^"]*)"|'([^']*)'|“([^”]*)”|«([^»]*)»|<([^<>]*)>)$/
 
-/** An argument without the signs and the name that models put around it. The list of actions calls it `known`. */
+/** An argument without the quotes and the name that models put around it. `known` is its name in the list of actions. */
 const bare = (arg: string, known = '') => {
   const name = known.match(/\p{L}+/u)
   const value = name ? arg.replace(new RegExp(`^${name}\\s*[=:]\\s*`, 'i'), '') : arg
   return value.replace(AROUND, '$1$2$3$4$5')
 }
 
-/** A marker by what stands in it. Models invent ids, with blanks and colons in them too. */
+/** Parses the inside of a marker. Models also invent ids, with blanks and colons in them. */
 const markedIn = (inside: string): Marked | null => {
   const [id, ...args] = inside.split(/::|：：/).map(part => part.trim())
   const known: readonly string[] = ACTIONS.find(one => one.id === id)?.args ?? []
@@ -35,15 +35,15 @@ const markedIn = (inside: string): Marked | null => {
 }
 
 /**
- * What people read of an answer, and the actions that it asks for. Of a marker that is still arriving, nothing shows; one that
- * has no end when the answer `isWhole` is told by its id, and hides nothing but its own line.
+ * Splits an answer into the text for people and the actions that it asks for. A marker that is still arriving is hidden. In an
+ * answer that `isWhole`, markers without an end are listed in `abertas`, and hide only their own line.
  */
 export const extrairAcoes = (raw: string, isWhole = false): { texto: string; acoes: Marked[]; abertas: string[] } => {
   const acoes: Marked[] = []
   const abertas: string[] = []
   const heads = [...raw.matchAll(HEAD)]
   let rest = raw.slice(0, heads[0]?.index)
-  // No pattern looks for the end: one that tries every way to part its blanks takes minutes where there is none.
+  // The end is found without a pattern, whose backtracking could take minutes on a long run of blanks.
   for (const [at, { 0: head, index }] of heads.entries()) {
     const text = raw.slice(index, heads[at + 1]?.index)
     const end = text.indexOf(']]', head.length)
@@ -60,7 +60,7 @@ export const extrairAcoes = (raw: string, isWhole = false): { texto: string; aco
   return { texto: said.replace(/\n{3,}/g, '\n\n').trim(), acoes, abertas }
 }
 
-/** What others wrote can't ask for actions, also when the model repeats it, or makes a link of it. */
+/** Breaks markers in text by others, so that they trigger nothing, even if the model repeats them or makes a link of them. */
 export const withoutActions = (text: string) => text.replace(new RegExp(`(?<!\\[)(?:\\[\\s*)+(?=${WORD})`, 'gi'), '')
 
 const OPENERS = "vou|irei|deixa eu|deixa-me|i will|i['’]ll|let me|voy a|сейчас|я"
@@ -82,5 +82,5 @@ const PROMISE = new RegExp(
   'iu',
 )
 
-/** Whether a short answer says that it does something, or has done it. It may mean something else, and the model is asked. */
+/** Whether a short answer seems to say that it acts, or has acted. That is a guess, so the model is then asked what it meant. */
 export const promessaSemAcao = (texto: string) => texto.length <= 600 && PROMISE.test(texto)

@@ -16,15 +16,15 @@ import { activeThread, type Thread } from '../threads/thread'
 import { inThread, NO_THREAD, NotDone, type Run, settleKind } from './act'
 import type { Gallery } from './talk'
 
-/* What comes from the web. */
+/* Actions that use the web. */
 
-/** An address as people and models write it; null where it is none. */
+/** The URL for an address as people and models write it; null if it isn't one. */
 export const addressOf = (text: string) => {
   const whole = /^https?:\/\//i.test(text) ? text : `https://${text}`
   return !/\s/.test(text) && /\.|localhost/.test(text) && URL.canParse(whole) ? new URL(whole).href : null
 }
 
-/** Where the knowledge of a page goes; null for a thread that isn't linked to a project's base. */
+/** The place for what a page says; null if the project's knowledge base is wanted and the thread has none. */
 const placeFor = (thread: Thread, wanted?: string): Place | null => {
   if (wanted === 'chat') return { scope: 'chat' }
   if (wanted !== 'project') return { scope: 'thread' }
@@ -51,7 +51,7 @@ export const analisarUrl = inThread(async (thread, [texto, destino], { signal })
       ? new NotDone(t('Falha ao analisar a URL: ').trim(), reason)
       : failure('A análise da URL não aconteceu: outra análise já estava em andamento ou foi cancelada.')
   }
-  // A Vault thread keeps for itself what it reads.
+  // Nothing from a Vault thread may reach the concierge's model.
   const dados = thread.kind !== 'cofre' && 'resumo' in found ? String(found.resumo).slice(0, 1800) : ''
   return { resultado: t(LEARNT[found.scope]), dados }
 })
@@ -76,7 +76,7 @@ export const buscarImagem: Run = async ([termo], { talk, aim, signal }) => {
   }
 }
 
-/** A picture as its message keeps it, with the credit that its bank asks for. */
+/** A picture as its message stores it, with the credit that the image bank asks for. */
 const stored = ({ img, titulo, page, fonte }: ConciergeImage) => html`<div class="conc-img-chat">
   <img
     src=${img}

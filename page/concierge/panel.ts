@@ -26,14 +26,14 @@ const ATALHOS = [
 ]
 
 const field = () => document.getElementById('concInput')
-/** After the dialog has opened, which remembers who had the focus until then. */
+/** Focuses the text box once the dialog is open, since the dialog notes where the focus was before. */
 const focusField = () => redraw(() => queueMicrotask(() => field()?.focus()))
 
-let comeBack: ReturnType<typeof noteFocus> | undefined
+let restoreFocus: ReturnType<typeof noteFocus> | undefined
 
 const fecharConcierge = () => {
   closeOverlay('concOverlay')
-  comeBack?.('.conc')
+  restoreFocus?.('.conc')
   concierge.isShown = false
   redraw()
 }
@@ -41,8 +41,8 @@ const fecharConcierge = () => {
 /** Opens the concierge, brings it back to the middle, or closes it. */
 export const alternarConcierge = () => {
   if (concierge.isShown && !concierge.floats) return fecharConcierge()
-  if (!concierge.isShown) comeBack = noteFocus()
-  // Whoever closed it in its corner finds it there.
+  if (!concierge.isShown) restoreFocus = noteFocus()
+  // If it was closed in its corner, it opens there again.
   if (concierge.isShown) concierge.floats = false
   concierge.isShown = true
   focusField()
@@ -62,7 +62,7 @@ const send = () => {
   if (askHere(text)) talk.typed = ''
 }
 
-/** Notes a text that comes from elsewhere, of which nobody knows who wrote it. An address is what the person is after. */
+/** Notes a text from elsewhere, which somebody else may have written. A single word, such as an address, doesn't count. */
 const noteText = (from: DataTransfer | null, talk: Talk) => {
   const text = from?.getData('text/plain').replaceAll('\r\n', '\n').trim() ?? ''
   if (text && !/^[!-~]+$/.test(text)) talk.copied.push(text)
@@ -75,8 +75,8 @@ const paste = (event: ClipboardEvent, talk: Talk) => {
   void colarArquivosNoConcierge(talk, files)
 }
 
-/** The box has moved, and whoever was writing in it goes on there. On a phone, the keyboard would cover the page. */
-const goOn = (element?: Element) => {
+/** Returns the focus to the text box after it has moved. Not on phones, where the keyboard would cover the page. */
+const refocus = (element?: Element) => {
   queueMicrotask(() => {
     const isFree = !document.activeElement || document.activeElement.matches('body, #concOverlay')
     if (element?.isConnected && isFree && matchMedia('(hover: hover)').matches)
@@ -100,7 +100,7 @@ const pastedFile = (talk: Talk, file: Pasted) => {
 
 const form = (talk: Talk) => html`<form
   id="concForm"
-  ${ref(goOn)}
+  ${ref(refocus)}
   @submit=${send}
   @paste=${(event: ClipboardEvent) => paste(event, talk)}
   @drop=${(event: DragEvent) => noteText(event.dataTransfer, talk)}
@@ -118,7 +118,7 @@ const form = (talk: Talk) => html`<form
   <button class="send" id="concSend" title="Enviar" aria-label="Enviar" ?disabled=${!talk.typed.trim() && !talk.colados.length}>${icon('send-horizontal')}</button>
 </form>`
 
-/** Whoever writes in a private thread might take this for a part of it. */
+/** While a Vault thread is open, warns that what is written here goes to a model in the cloud. */
 const whereItGoes = () =>
   isVault(activeThread())
     ? html`<p class="fine goes">A thread aberta é Modo Cofre, mas o que você escreve aqui vai para a IA na nuvem.</p>`
@@ -136,12 +136,12 @@ const empty = (talk: Talk) => html`<div class="conc new">
   </div>
 </div>`
 
-/** The actions of the conversation, each once, as it was last asked for. */
+/** The conversation's actions, each once, with the arguments of the latest request. */
 const acoesSessao = (talk: Talk) => {
   const { lines } = talk
   const actions = new Map<string, ActionCard>()
   for (const line of lines) if (line.role === 'ai') for (const card of line.actions) actions.set(card.id, card)
-  // Their cards show what would go where.
+  // Actions that need consent are left out: only their cards show all of what would happen.
   return [...actions.values()].filter(card => !waitsFor(card, talk))
 }
 
@@ -193,7 +193,7 @@ const head = (floats: boolean) => {
 
 const flow = (talk: Talk) => html`<div class="flow">${conciergeLines(talk)} ${form(talk)} ${whereItGoes()}</div>`
 
-/** In the middle of the window: nothing else can be used meanwhile. */
+/** The concierge as a dialog, which blocks the rest of the page. */
 const inTheMiddle = (talk: Talk) =>
   overlay({
     id: 'concOverlay',
@@ -207,7 +207,7 @@ const inTheMiddle = (talk: Talk) =>
 const inTheCorner = (talk: Talk) =>
   html`<section class="conc floats" role="dialog" aria-label="Concierge">${head(true)} ${status(talk)} ${flow(talk)}</section>`
 
-/** Draws it in its corner or in the middle, where it is shown and stands there. */
+/** Draws the concierge if it is shown in this place: its corner, or the middle. */
 const where = (isCorner: boolean, draw: (talk: Talk) => unknown) => () => {
   const { talk, isShown, floats } = concierge
   return isShown && state.currentUser && isCorner === (floats && !!talk.lines.length) ? draw(talk) : nothing

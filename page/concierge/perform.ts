@@ -9,19 +9,19 @@ import { ACOES } from './catalogue'
 import { withoutActions } from './markers'
 import { type ActionCard, type Aim, concierge, type Talk } from './talk'
 
-/** How long an action may take, in ms. What it would still do after that is left undone. */
+/** How long an action may take, in ms, before it is aborted. */
 const LONGEST = 300_000
 
-/** What an action is about once the person clicks it: what was meant, or else the open thread. */
+/** The thread for an action that the person clicks: that of the request if the action had to wait, else the open one. */
 export const aimOf = ({ waits }: Pick<ActionCard, 'waits'>): Aim => waits?.aim ?? { thread: activeThread() }
 
-/** Whether an action is asked for without what it is about. */
-const isVague = (id: ActionId, [about]: string[]) => {
+/** Whether an action lacks a required first argument. */
+const lacksArgument = (id: ActionId, [about]: string[]) => {
   const [needed] = ACTIONS.find(one => one.id === id)!.args
   return !!needed && !needed.endsWith('(opcional)') && !about
 }
 
-/** Carries out an action, and shows on its card how that goes. */
+/** Carries out an action, and shows its progress and result on its card. */
 const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result> => {
   const time = AbortSignal.timeout(LONGEST)
   const signal = AbortSignal.any([at.talk.end.signal, time])
@@ -29,7 +29,7 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
   card.reason = undefined
   redraw()
   const run = async () => {
-    if (isVague(card.id, card.args)) throw new NotDone()
+    if (lacksArgument(card.id, card.args)) throw new NotDone()
     return ACOES[card.id].run(card.args, { ...at, signal })
   }
   let result: Result
@@ -48,14 +48,14 @@ const perform = async (card: ActionCard, at: Omit<At, 'signal'>): Promise<Result
   return result
 }
 
-/** Whether an action waits for the person, who sees all of it before. */
+/** Whether an action needs the person's click, because text by others may have asked for it. */
 export const waitsFor = ({ id, args, afterOthers, waits }: ActionCard, talk: Talk, aim = aimOf({ waits })) =>
   afterOthers && !!ACOES[id].goesOn?.(args, aim, talk)
 
-/** As much of a result as the conversation keeps. */
+/** Shortens a result to what the conversation keeps. */
 const cut = (text: string) => text.slice(0, 2000)
 
-/** Carries out an action that nobody clicked, and answers what the model is told of it. */
+/** Carries out an action that nobody clicked. Resolves to the report for the model. */
 export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal' | 'afterOthers'>): Promise<string> => {
   if (card.status === 'feita') return `OK: ${card.id} — a pessoa já clicou em Executar no cartão.`
   if (card.status === 'rodando')
@@ -68,7 +68,7 @@ export const performUnasked = async (card: ActionCard, at: Omit<At, 'signal' | '
   return withoutActions([`${card.reason === undefined ? 'OK' : 'FALHOU'}: ${card.id}`, ...said].join(' — '))
 }
 
-/** The person clicks an action: it happens, and the page shows behind the concierge. */
+/** Carries out an action that the person clicked, and moves the concierge into its corner so that they see the page. */
 export const executarAcao = async (card: ActionCard) => {
   const { talk } = concierge
   if (card.status === 'rodando') return
@@ -79,7 +79,7 @@ export const executarAcao = async (card: ActionCard) => {
   redraw()
 }
 
-/** The person takes back what an action did. It can be done again. */
+/** Undoes an action, which can then be carried out again. */
 export const undoAction = async (card: ActionCard) => {
   const { undo } = card
   card.undo = undefined

@@ -10,13 +10,13 @@ import type { Thread } from '../threads/thread'
 import { acharThread, type Run } from './act'
 import { toldTitle } from './snapshot'
 
-/* What is said in other threads. Nothing is read of one that no model may hear of. */
+/* Actions that read other threads, except those that the concierge's model may not know of. */
 
-/** Characters of a message, and of everything that is read of a thread at once: a report holds no more. */
+/** How many characters are read of a message, and of a whole thread: a report has no room for more. */
 const LONGEST = 300
 const MOST = 1900
 
-/** What a message says about a subject, or how it begins. */
+/** The part of a message in which one of these words first occurs, or else its beginning. */
 const passage = (text: string, words: string[]) => {
   const found = words.map(word => text.toLowerCase().indexOf(word)).filter(at => at >= 0)
   const from = found.length ? Math.max(0, Math.min(...found) - LONGEST / 3) : 0
@@ -30,11 +30,11 @@ const digest = (thread: Thread, about: string) => {
     text: withoutMarkers(wordsOf(message)).trim(),
   }))
   const isAbout = (at: number) => words.some(word => said[at]?.text.toLowerCase().includes(word))
-  // The answer to a question about it may not name it again.
-  const telling = said.filter(({ who }, at) => isAbout(at) || (who === 'IA' && isAbout(at - 1)))
-  // What was said last about something is what holds.
-  const lines = (telling.length ? telling : said).map(({ who, text }) => `[${who}] ${passage(text, words)}`)
-  if (!telling.length) return lines.join('\n').slice(0, MOST)
+  // An answer may not repeat the words of its question.
+  const relevant = said.filter(({ who }, at) => isAbout(at) || (who === 'IA' && isAbout(at - 1)))
+  // If there is too much, the oldest lines are dropped, since later ones may correct them.
+  const lines = (relevant.length ? relevant : said).map(({ who, text }) => `[${who}] ${passage(text, words)}`)
+  if (!relevant.length) return lines.join('\n').slice(0, MOST)
   while (lines.join('\n').length > MOST) lines.shift()
   return lines.join('\n')
 }
@@ -52,7 +52,7 @@ export const resumirThread: Run = async ([id, about = '']) => {
 
 const FOUND = 10
 
-/** Shows what is found, and tells the model where that is. */
+/** Shows the threads that a search finds, and gives the model their ids. */
 export const buscar: Run = ([texto], { aim, talk }) => {
   state.searchScope = 'geral'
   setFilter('active')

@@ -5,31 +5,31 @@ const words = new Intl.Segmenter(undefined, { granularity: 'word' })
 export const wordsOf = (text: string) =>
   [...words.segment(text.toLowerCase())].flatMap(({ segment }) => segment.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
 
-/** A name as no more than its words, by the alphabet: it is found by them, and asks for nothing. */
+/** A name as its sorted words. They are enough to recognise it, but can't instruct the model. */
 export const wordsIn = (name: string) => wordsOf(name).sort().join(' ')
 
-/** A tag as it is written on other threads: a model may know no more than its words. */
+/** The existing spelling of a tag, of which the model may only know the sorted words. */
 export const asWritten = (tags: string[], tag: string) => {
-  const isIt = (one: string) => one.toLowerCase() === tag.toLowerCase() || wordsIn(one) === tag
-  return tags.includes(tag) ? tag : (tags.find(isIt) ?? tag)
+  const isSame = (one: string) => one.toLowerCase() === tag.toLowerCase() || wordsIn(one) === tag
+  return tags.includes(tag) ? tag : (tags.find(isSame) ?? tag)
 }
 
-/** A thread's tags without the one that a model means. It may know no more than the words of it. */
+/** A thread's tags without the given one, of which the model may only know the sorted words. */
 export const withoutTag = (tags: string[], tag: string) => {
   const words = tags.includes(tag) ? '' : wordsIn(tag)
   return tags.filter(one => (words ? wordsIn(one) !== words : one !== tag))
 }
 
-/** Whether they have said a word, or a longer form of it. A few letters may begin anything. */
+/** Whether the person has written a word, or a longer form of it if it has at least four letters. */
 const hasSaid =
   ({ said }: Talk) =>
   (word: string) =>
     said.has(word) || (word.length > 3 && [...said].some(one => one.startsWith(word)))
 
-/** Whether they have said each word of a text. */
+/** Whether the person has written every word of a text. */
 export const isSaid = (text: string, talk: Talk) => wordsOf(text).every(hasSaid(talk))
 
-/** Whether they mean a thread: models write the titles, and people say one word of them. */
+/** Whether the person has named a thread. One longer word of the title is enough, since models write the titles. */
 export const isNamed = (title: string, talk: Talk) =>
   wordsOf(title)
     .filter(word => /.{4}|\p{Script=Han}{2}/u.test(word))

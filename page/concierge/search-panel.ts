@@ -9,21 +9,21 @@ import { html, nothing, redraw } from '../kernel/markup'
 import { keysOf, shortcuts } from '../kernel/shortcuts'
 import { state } from '../kernel/state'
 
-/* The search for threads from an open one. On the grid, its field stands in the top bar. */
+/* The search for threads while one is open. On the grid, the search field is in the top bar. */
 
 const field = () => document.querySelector<HTMLInputElement>('#searchInput')
 
-let comeBack: ReturnType<typeof noteFocus> | undefined
+let restoreFocus: ReturnType<typeof noteFocus> | undefined
 
 export const fecharBusca = () => {
   if (!state.searchFloats) return
-  comeBack?.('.search-panel')
+  restoreFocus?.('.search-panel')
   state.searchFloats = false
   redraw()
 }
 
 const abrirBusca = () => {
-  comeBack = noteFocus()
+  restoreFocus = noteFocus()
   state.searchFloats = true
   redraw(() => field()?.select())
 }
@@ -45,7 +45,7 @@ frame.float.add({
 
 frame.corner.add({
   name: 'search',
-  // Before the light and the dark.
+  // Before the button for the theme.
   order: 45,
   view() {
     if (state.view !== 'chat') return nothing
@@ -63,7 +63,7 @@ threadActions.add({
   when: isPhone,
 })
 
-// A press on a card closes it, and opens the thread.
+// A click on a found thread closes the panel too.
 addEventListener('pointerdown', event => {
   if (!(event.target as Element).closest?.('.search-panel, .search-button, .menu')) fecharBusca()
 })
@@ -73,7 +73,7 @@ addEventListener('keydown', event => {
 shortcuts.add({
   name: 'search-from-thread',
   key: 'f',
-  // Where the field stands, it has this key itself; and in the field, the browser's own search is wanted.
+  // If there is a search field already, its own shortcut handles the key.
   when: () => state.view === 'chat' && !field() && !document.querySelector('dialog[open], .app[inert]'),
   act: abrirBusca,
 })

@@ -19,38 +19,38 @@ import { type ActionCard, type Answer, concierge, NOTHING_DONE, type Request, sa
 
 const NUDGE_PROMESSA = `${SYSTEM} Sua última resposta parece dizer que você faz ou fez algo, mas não trouxe nenhum marcador de ação, então nada foi executado: texto sozinho não executa nada. Se queria agir, envie agora os marcadores, por exemplo [[ACAO:ligar-tracker]], [[ACAO:enviar-prompt::texto]] ou [[ACAO:buscar-imagem::termo]]. Se espera uma resposta da pessoa, ou não havia nada a fazer, responda só "nada": a pessoa já leu a resposta e não vê esta mensagem.`
 
-/** Whether an answer says that it does something, and asks for nothing. */
-const promises = (answer: Answer) =>
+/** Whether an answer claims to act, but has no actions. */
+const onlyClaims = (answer: Answer) =>
   answer.failure === undefined && !isWanted(answer) && promessaSemAcao(answer.content)
 
 /**
- * Asks the model, out of sight, whether an answer that asks for nothing meant to act. Unless it does, that answer stands as it
- * was, and the person learns that nothing came of it where the model insists.
+ * Asks the model, without people seeing it, whether an answer that only claimed to act meant to. If the new answer has no actions
+ * either, the first one stands. If it claims the same again, the person is told that nothing was done.
  */
 const askMeant = async (talk: Talk, request: Request, promised: Answer, stop: AbortSignal): Promise<Answer> => {
   const before = [...talk.historico]
   const meant = await pedirAoBackend(talk, { ...request, content: NUDGE_PROMESSA, promised }, stop)
   if (isWanted(meant) || meant.failure !== undefined || stop.aborted) return meant
-  if (promises(meant)) say(talk, NOTHING_DONE)
+  if (onlyClaims(meant)) say(talk, NOTHING_DONE)
   else talk.historico = before
   return meant
 }
 
-/** Has the model answer a request, and does what it asks for. Gives back what came too late for that. */
+/** Has the model answer a request, and carries out its actions. Resolves to further requests that came too late for that. */
 const attend = async (talk: Talk, request: Request): Promise<Request[]> => {
   talk.offers = undefined
-  // Whoever closed it meanwhile waits for this answer, and does something else.
+  // The person may have closed the concierge meanwhile: it opens in its corner.
   if (!concierge.isShown) Object.assign(concierge, { isShown: true, floats: true })
   talk.stop = new AbortController()
   const stop = AbortSignal.any([talk.end.signal, talk.stop.signal])
   const { first, promised, ...asked } = request
   if (first) return runChain(talk, asked, { actions: first, impossible: [] }, stop)
   let answer = promised ?? (await pedirAoBackend(talk, asked, stop))
-  if (promises(answer) && !stop.aborted) answer = await askMeant(talk, asked, answer, stop)
+  if (onlyClaims(answer) && !stop.aborted) answer = await askMeant(talk, asked, answer, stop)
   return isWanted(answer) ? runChain(talk, asked, answer, stop) : []
 }
 
-/** Those who hear the page learn that it is done, and what waits for their click. */
+/** Has screen readers announce that the concierge is done, and which actions wait for a click. */
 const tellEnd = (talk: Talk) => {
   const last = talk.lines.findLast(line => line.role === 'ai' || line.role === 'notice')
   if (talk.end.signal.aborted || !last) return
@@ -61,7 +61,7 @@ const tellEnd = (talk: Talk) => {
   else announce(t('O Concierge respondeu.'))
 }
 
-/** Serves a request, and then those that came meanwhile. */
+/** Handles a request, and then those that have come meanwhile. */
 const serve = async (talk: Talk, request: Request) => {
   talk.isBusy = true
   talk.filaPedidos.push(request)
@@ -74,28 +74,28 @@ const serve = async (talk: Talk, request: Request) => {
   redraw()
 }
 
-/** Serves a request now, or after those that it is busy with. */
+/** Handles a request now, or after those that are being handled. */
 const takeIn = (talk: Talk, request: Request) => {
   if (!talk.isBusy) return void serve(talk, request)
   talk.filaPedidos.push(request)
-  // What was stopped holds nobody up. Only an action that has begun comes to its end.
+  // A stopped chain doesn't delay the next request, unless one of its actions is still being completed.
   if (talk.chain && !talk.chain.doing && talk.stop.signal.aborted) return talk.chain.late.abort()
   coopToast(t('Recebido — vou atender assim que terminar o atendimento atual.'))
 }
 
 /**
- * Sends what the person says, with the files that they pasted, and answers whether that went. While something is being done, it
- * gives that a new direction.
+ * Sends the person's text and the files that they pasted. Returns whether it was sent. If a chain of actions is running, the text
+ * gives it a new direction.
  */
 export const enviarConcierge = (texto: string): boolean => {
   const { talk } = concierge
   if (!(texto || talk.colados.length) || services.guests?.coopGuestBloqueiaPrompt()) return false
   const pieces = talk.copied.splice(0)
   const copied = pieces.join('\n')
-  // A thread's title that was pasted alone is how the person names that thread.
+  // Somebody who pastes a thread's title names that thread, so the title counts as their own words.
   const foreign = pieces.filter(piece => !listedThreads().some(({ title }) => title === piece.trim()))
   const typed = foreign.reduce((text, piece) => text.replace(piece, () => ' '), texto)
-  // Nobody can tell any more where a piece stands that was changed since.
+  // A pasted text that was edited can't be found in the request, so none of its words count as the person's own.
   const others = new Set(wordsOf(foreign.filter(piece => !texto.includes(piece)).join('\n')))
   for (const word of wordsOf(typed)) if (!others.has(word)) talk.said.add(word)
   const files = talk.colados.splice(0)
@@ -116,7 +116,7 @@ export const enviarConcierge = (texto: string): boolean => {
   return true
 }
 
-/** The person allows actions that waited: they are done one after the other, and what they are a part of goes on with them. */
+/** Carries out actions that waited for the person's click, and then continues the chain that they are a part of. */
 export const allow = (cards: ActionCard[]) => {
   for (const card of cards) card.isAllowed = true
   takeIn(concierge.talk, { ...cards[0].waits!, first: cards })
@@ -126,7 +126,7 @@ export const allow = (cards: ActionCard[]) => {
 export const clickAction = (card: ActionCard) =>
   card.waits && card.status === 'proposta' ? allow([card]) : void executarAcao(card)
 
-/** Asks once more what had no answer. */
+/** Repeats a request that failed. */
 export const tryAgain = (answer: Answer) => {
   const { talk } = concierge
   if (!answer.again) return

@@ -6,20 +6,20 @@ import type { Thread } from '../threads/thread'
 /** The thread that a request is about: the one that was open when it was made, or that its actions opened since. */
 export interface Aim {
   thread: Thread | undefined
-  /** An action has opened it, and the person hasn't named it: they asked for nothing there. */
+  /** An action has opened the thread, which the person never named: they asked for nothing there. */
   isFound?: boolean
 }
 
-/** Something that a person asked for. */
+/** A request from the person. */
 export interface Request {
-  /** Their own words. */
+  /** The person's own words. */
   texto: string
-  /** The same as the model reads it, with what they pasted. */
+  /** The message for the model: those words, and what was pasted with them. */
   content: ConciergeEntry['content']
   aim: Aim
-  /** Actions that are its next step. Otherwise the model is asked. */
+  /** Actions to begin with. Without them, the model is asked first. */
   first?: ActionCard[]
-  /** An answer that only promised something: the model is asked, out of sight, what it meant to do. */
+  /** An answer that only claimed to act. The model is asked, without people seeing it, what it meant to do. */
   promised?: Answer
 }
 
@@ -28,30 +28,30 @@ export interface ActionCard {
   id: ActionId
   args: string[]
   status: 'proposta' | 'rodando' | 'feita'
-  /** Why it didn't work. */
+  /** Why the action failed. */
   reason?: string
-  /** What else people should know of what it did. */
+  /** A remark for the person about the result. */
   nota?: string
-  /** The model had read words of others when it asked for this. */
+  /** The model had read text by others before it asked for the action. */
   afterOthers: boolean
-  /** It waits for the person's click: then it goes on with what it is a part of, in the thread that was meant. */
+  /** Set if the action needs the person's click: the request that it is a part of, and that goes on after the click. */
   waits?: Request
-  /** They have clicked it, and its turn comes. */
+  /** The person has clicked, and the action will follow as soon as it is its turn. */
   isAllowed?: boolean
-  /** Takes back what it did. */
+  /** Undoes the action. */
   undo?(): unknown
 }
 
-/** What the concierge says. */
+/** An answer of the concierge's model. */
 export interface Answer {
   role: 'ai'
-  /** What people read of it. */
+  /** The text for people, without markers. */
   content: string
   isStreaming?: boolean
   actions: ActionCard[]
-  /** What it asked for and nobody can do, with the reason, as the model hears it. */
+  /** Actions that it asked for and that don't exist, or whose markers are incomplete, with the reason for the model. */
   impossible: string[]
-  /** Why there is none, and the request that can be made again. */
+  /** Why there is no answer, and the request to repeat. */
   failure?: string
   again?: Request
 }
@@ -64,7 +64,7 @@ export interface Gallery {
   sent: Set<ConciergeImage>
 }
 
-/** What the program says by itself, in Portuguese. The model doesn't hear of it. */
+/** A message of the program itself, in Portuguese. The model doesn't get it. */
 export interface Notice {
   role: 'notice'
   content: string
@@ -72,46 +72,46 @@ export interface Notice {
 
 export type Line = { role: 'user'; content: string } | Answer | Gallery | Notice
 
-/** Actions that follow one another without the person. */
+/** A series of actions and answers that runs by itself. */
 export interface Chain {
-  /** The action that is being done, and which one it is of how many. In between, the model is asked. */
+  /** The current action, and its place among those of the answer. Absent while the model is being asked. */
   doing?: { id: ActionId; place: string }
-  /** New directions of the person, until it takes them up. */
+  /** New directions from the person, until the chain takes them up. */
   steers: Request[]
-  /** Breaks off the answer under way, after the person has stopped and wants something else. */
+  /** Aborts the current answer, once the person has stopped the chain and sent another request. */
   late: AbortController
 }
 
-/** A file that goes with the next request: its text, or a picture as an address. */
+/** A file for the next request: its text, or a picture as a data URL. */
 export type Pasted =
   { tipo: 'texto'; name: string; text: string; truncado: boolean } | { tipo: 'imagem'; name: string; base64: string }
 
 /** One conversation with the concierge. Whatever began in it ends with it. */
 const newTalk = () => ({
-  /** What the model reads. */
+  /** The conversation as the model gets it. */
   historico: [] as ConciergeEntry[],
-  /** What people read, and where it is shown. Entries change in place. */
+  /** The conversation as people see it, and its view on the page. Change lines in place. */
   lines: [] as Line[],
   list: undefined as List<Line> | undefined,
-  /** What stands in the text box, and what was pasted into it. */
+  /** The text in the text box, and the files that were pasted into it. */
   typed: '',
   colados: [] as Pasted[],
-  /** Texts that were pasted into the words of the next request: others may have written them. */
+  /** Texts that were pasted into the next request, and that others may have written. */
   copied: [] as string[],
   /** Requests that wait for the end of others. */
   filaPedidos: [] as Request[],
   isBusy: false,
-  /** Ends what is being served: its first answer breaks off, and none of its actions begins any more. */
+  /** Stops the current request: its first answer is cut off, and no further action begins. */
   stop: new AbortController(),
   chain: null as Chain | null,
-  /** Ways to go on are offered: after a small deed, behind one line. */
+  /** How next steps are offered: openly (`ways`), or folded into one line after a single action. */
   offers: undefined as 'line' | 'ways' | undefined,
-  /** All words that the person has written themselves, in small letters, and the web addresses. */
+  /** All words that the person has written themselves, in lower case, and all web addresses. */
   said: new Set<string>(),
   addresses: new Set<string>(),
-  /** The model has read what others wrote. */
+  /** Whether the model has read text by others. */
   hasReadOthers: false,
-  /** It has asked for all names, also those that others gave. */
+  /** Whether the model has asked for names in full, including those that others chose. */
   readsNames: false,
   end: new AbortController(),
 })
@@ -120,7 +120,7 @@ export type Talk = ReturnType<typeof newTalk>
 export const concierge = ownState('concierge', () => ({
   talk: newTalk(),
   isShown: false,
-  /** It stands in a corner, over a page that can be used. */
+  /** Whether it is in its corner, where the page can be used, instead of in the middle. */
   floats: false,
 }))
 
@@ -130,7 +130,7 @@ export const renewTalk = () => {
   concierge.talk = newTalk()
 }
 
-/** A claim must not stand where nothing came of it. */
+/** Shown when the model claims something although no action succeeded. */
 export const NOTHING_DONE = 'Nada foi feito, e nada foi alterado.'
 
 export const say = (talk: Talk, content: string) => void talk.lines.push({ role: 'notice', content })

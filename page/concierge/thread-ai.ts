@@ -13,13 +13,13 @@ import type { Thread } from '../threads/thread'
 import { type At, follow, inThread, NotDone, settleKind } from './act'
 import { isSaid } from './said'
 
-/* What a thread's own AI is asked for. One thread is answered at a time, and nobody is cut off for the concierge. */
+/* Actions that use a thread's own AI. Only one thread is answered at a time, and the concierge interrupts no answer. */
 
-/** How long an action waits for somebody else's answer to end, and for its own, in ms. */
+/** In ms: how long an action waits for its turn, and then for the answer. */
 const FOR_TURN = 60_000
 const FOR_REPLY = 230_000
 
-/** Waits until something holds, or the time is over. */
+/** Waits until `holds` returns something true, but at most `most` ms. Throws if `signal` is aborted. */
 const until = async (holds: () => unknown, most: number, signal: AbortSignal) => {
   const end = Date.now() + most
   while (!holds() && Date.now() < end && !signal.aborted) await pause(400)
@@ -27,8 +27,8 @@ const until = async (holds: () => unknown, most: number, signal: AbortSignal) =>
 }
 
 /**
- * Waits for the turn, and says in one of these texts why it isn't free: a tool waits for the person, or an answer goes on.
- * Whoever agreed to what is sent did so for those who heard it then.
+ * Waits for the turn. Throws `asks` if a tool call waits for the person, or `busy` if another answer takes too long. Also throws
+ * if the thread has got tools or people meanwhile: the person didn't agree to reach those.
  */
 const turnOf = async (thread: Thread, { waiting }: At, asks: string, busy: string) => {
   const wasHeard = isHeard(thread)
@@ -40,8 +40,8 @@ const turnOf = async (thread: Thread, { waiting }: At, asks: string, busy: strin
   if (state.answering) throw failure(busy)
 }
 
-/** Sends a prompt, and waits for what comes of it: nothing, as long as an answer still comes or waits for the person. */
-const sent = async (sending: Promise<Outcome>, signal: AbortSignal) => {
+/** The outcome of a sent prompt; undefined if the answer takes too long, or a tool call in it waits for the person. */
+const outcomeOf = async (sending: Promise<Outcome>, signal: AbortSignal) => {
   let outcome: Outcome | undefined
   void sending
     .catch((error: Error) => ({ reason: error.message }))
@@ -61,10 +61,10 @@ export const enviarPrompt = inThread(async (thread, [texto], at) => {
     'Não enviei: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
     'Não enviei: a IA da thread não liberou o turno. Aguarde terminar e peça de novo.',
   )
-  // What words of others may have asked for gets no farther than to the thread's model.
+  // Text by others may have asked for this prompt, which may then reach the thread's model, but no web search.
   const isUnsearched = at.afterOthers && fixRequest(thread).search && !isSaid(texto, at.talk)
   const nota = isUnsearched ? t('Sem busca na web') : undefined
-  const outcome = await sent(sendPrompt(thread, texto, [], isUnsearched), at.signal)
+  const outcome = await outcomeOf(sendPrompt(thread, texto, [], isUnsearched), at.signal)
   if (!outcome && isAsking()) {
     return {
       resultado: t(
@@ -74,9 +74,9 @@ export const enviarPrompt = inThread(async (thread, [texto], at) => {
   }
   const isPrivate = thread.kind === 'cofre'
   if (outcome?.reason !== undefined) {
-    // Nothing that is said there leaves the device, not even why something failed.
+    // Nothing leaves a Vault thread, not even an error.
     if (isPrivate) throw failure('A IA da thread não respondeu. O motivo está na thread.')
-    // Whoever refused may repeat there what they were told.
+    // An API's error may repeat text by others, so the model gets it as data.
     throw new NotDone('', outcome.reason)
   }
   const dados = !isPrivate && outcome?.reply && withoutMarkers(wordsOf(outcome.reply)).trim().slice(0, 1200)
@@ -97,10 +97,10 @@ export const gerarImagem = inThread(async (thread, [texto], at) => {
     'Não gerei a imagem: o Auto MCP está aguardando sua aprovação em um cartão na thread. Aprove ou recuse o cartão e peça de novo.',
     'Não gerei a imagem: a IA da thread ainda está respondendo. Aguarde terminar e peça de novo.',
   )
-  // A picture that comes after its time would be one that nobody waits for.
+  // An action that took too long has already been reported as failed, so its picture must not follow.
   const end = () => abortAIStream(thread)
   at.signal.addEventListener('abort', end)
-  const outcome = await sent(sendAlong('picture', thread, texto), at.signal).finally(() =>
+  const outcome = await outcomeOf(sendAlong('picture', thread, texto), at.signal).finally(() =>
     at.signal.removeEventListener('abort', end),
   )
   if (!outcome?.reply?.genImageUrl) {

@@ -9,7 +9,7 @@ purifier.addHook('afterSanitizeAttributes', element => {
   element.setAttribute('rel', 'noopener noreferrer')
 })
 
-/** Draws the icons of older cards, which stand there as names: those of the set, or the classes of the one before it. */
+/** Draws the icons of older cards, which hold only their names: of this icon set, or as `fa-` classes of the former one. */
 const drawIcons = (card: ParentNode) => {
   for (const place of card.querySelectorAll<HTMLElement>('i[data-lucide], i[class*="fa-"]')) {
     const classes = [...place.classList]
@@ -23,7 +23,7 @@ const drawIcons = (card: ParentNode) => {
   }
 }
 
-/** The markup of a card without anything that runs, and without elements that could pass for one of the page's own. */
+/** Sanitises a card's markup: nothing in it runs, and no element can pass for one of the page's own. */
 export const cleanCard = (markup: string) => {
   const card = purifier.sanitize(markup, {
     USE_PROFILES: { html: true, svg: true },

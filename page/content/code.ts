@@ -5,17 +5,17 @@ import { colours } from './colours'
 import type { Block } from './markdown'
 
 /**
- * A block of code. Its lines stand in pieces, each laid out for itself, so that a long block can grow line by line: all
- * but the last piece stay as they are.
+ * A code block, in pieces of some 40 lines, each laid out on its own. When the code grows, all but the last piece stay as they
+ * are.
  */
 export interface CodeBlock extends Block {
-  /** Where each piece ends in the code, and what it leaves open for the colours of the next. */
+  /** Where each piece ends in the code, and the end mark of a comment or string that goes on in the next. */
   pieces: { end: number; inside: string }[]
 }
 
 const LINES = 40
 
-/** A piece ends behind a line that holds something: the browser gives no height to an empty last line. */
+/** Where a piece ends: never with an empty line, since browsers give it no height. */
 const pieceEnd = (code: string, start: number) => {
   let line = start
   for (let count = 1; ; count++) {
@@ -26,14 +26,14 @@ const pieceEnd = (code: string, start: number) => {
   }
 }
 
-/** Whether it is worth folding: more than some ten lines. */
+/** Whether code is folded at first: if it has more than some ten lines. */
 const isLong = (code: string) =>
   code.length > 2000 || code.split('\n').reduce((rows, line) => rows + Math.ceil((line.length || 1) / 84), 0) > 11
 
 const button = (act: string, name: IconName, label: string) =>
   `<button class="icon code-action-btn" type="button" data-act="${act}" title="${label}" aria-label="${label}">${iconText(name)}</button>`
 
-/** `before` is the block that an earlier part of the same code gave. */
+/** `before` is the block of an earlier, shorter state of the same code. */
 export const codeBlock = (code: string, lang: string, before?: CodeBlock): CodeBlock => {
   const pieces = before?.pieces.slice(0, -1) ?? []
   const items = before?.items.slice(0, pieces.length) ?? []

@@ -23,15 +23,15 @@ test.each([
     `<word fn> f&lt;'a&gt;(x: &amp;'a str) -&gt; <word char> { <text 'x'> }`,
   ],
   ['c#', 'var a = 1', '<word var> a = 1'],
-])('%s: %s', (language, code, expected) => expect(marked(code, language)).toBe(expected))
+])('%s code is coloured: %s', (language, code, expected) => expect(marked(code, language)).toBe(expected))
 
-test('a long line of quotes that end nowhere holds nothing up', () => {
+test('a long line of unclosed quotes takes no noticeable time', () => {
   const log = '{\\"a\\":'.repeat(100_000)
   for (const language of ['json', 'css', 'py'])
     expect(marked(`${log}\n"a"`, language)).toMatch(/\n<text &quot;a&quot;>$/)
 })
 
-test('what one piece leaves open goes on in the next', () => {
+test('a comment that one piece leaves open goes on in the next', () => {
   const { inside } = colours('a /* b', 'c')
   expect(inside).toBe('*/')
   expect(colours('c', 'c', inside)).toEqual({ html: '<span class="hl-note">c</span>', inside })

@@ -1,12 +1,12 @@
 import { escapeHtml } from '../kernel/text'
 
-/** What has a colour in a family of languages. A comment or text may run to the end and go on in the next piece. */
+/** What gets a colour in a family of languages. A comment or string may run to the end and go on in the next piece. */
 interface Grammar {
   tokens: RegExp
   words: Set<string>
 }
 
-/** A quote without an end: the line goes on without colours, and nobody looks for that end again at each quote behind it. */
+/** An unclosed quote takes the rest of its line, uncoloured: looking for an end at each quote behind it would take too long. */
 const UNENDED = /["'][^\n]*/
 
 const grammar = (comment: RegExp, text: RegExp, word: RegExp, words = '', unended = UNENDED): Grammar => ({
@@ -33,7 +33,7 @@ const braces = grammar(
   NAME,
   BRACES_WORDS,
 )
-/** A single quote begins a character or a lifetime, which has no end. */
+/** In Rust, a single quote begins a character or a lifetime, which is never closed. */
 const rust = grammar(SLASHES, /"(?:\\.|[^"\\])*"|'(?:\\[^'\n]+|[^'\\\n])'/, NAME, BRACES_WORDS, /"[^\n]*/)
 
 const hashes = grammar(
@@ -78,14 +78,14 @@ for (const [languages, rules] of [
   for (const language of languages.split(' ')) grammars.set(language, rules)
 }
 
-/** How what may run over several lines ends. */
+/** The end marks of comments and strings that may span several lines. */
 const ENDS: Record<string, string> = { '/*': '*/', '`': '`', '"""': '"""', "'''": "'''", '<!--': '-->' }
 
 const span = (look: string, text: string) => `<span class="${look}">${escapeHtml(text)}</span>`
 
 /**
- * Code as coloured markup. `inside` is what the piece before it left open, as the text that ends it; the answer says the
- * same for the piece that follows.
+ * Code as coloured markup. `inside` is the end mark of a comment or string that the piece before left open, or ''. The returned
+ * `inside` is the same for the next piece.
  */
 export const colours = (code: string, language: string, inside = ''): { html: string; inside: string } => {
   const rules = grammars.get(language.toLowerCase())

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { type Content, contentOf, processAIContent, withoutOpenMarks } from './content'
 import { blockHtml } from './markdown'
 
-/** The words of the markup, with each element that matters by its class. */
 const seen = (text: string) => processAIContent(text)
 const count = (html: string, look: string) => html.split(`class="${look}`).length - 1
 
@@ -28,7 +27,7 @@ test.each<[string, string, Record<string, number>]>([
     { 'code-block-wrapper': 0, 'md-p': 1 },
   ],
   ['a whole page', 'Ei\n<!DOCTYPE html><html><body>a</body></html> fim', { 'code-block-wrapper': 1, 'md-p': 2 }],
-])('%s', (_, text, expected) => {
+])('a reply is drawn as the right blocks: %s', (_, text, expected) => {
   const html = seen(text)
   expect(Object.fromEntries(Object.keys(expected).map(look => [look, count(html, look)]))).toEqual(expected)
 })
@@ -44,7 +43,7 @@ test.each([
   expect(html).toMatch(/<p class="md-p" dir="auto">depois<\/p>$/)
 })
 
-test('code under the steps of a list belongs to them, and the steps go on counting', () => {
+test('code blocks in the items of a list are found, and the numbers go on after them', () => {
   const html = seen(
     `1. Instale:\n   ${F}sh\n   npm i\n     x\n   ${F}\n2. Rode:\n   ${F}\n   npm start\n   ${F}\n3. ${F}sh\n   fim\n   ${F}`,
   )
@@ -57,7 +56,7 @@ test('code under the steps of a list belongs to them, and the steps go on counti
   expect(html).not.toContain(F)
 })
 
-test('a document keeps the examples and drawings inside it', () => {
+test('a Markdown document keeps the code blocks and drawings inside it', () => {
   const html = seen(`${F}markdown\n# Guia\n${F}js\na\n${F}\n${F}\n┌─┐\n${F}\nfim\n${F}\nfora`)
   expect(count(html, 'code-block-wrapper')).toBe(1)
   expect(html).toContain('<span class="md-dl-name">guia.md</span>')
@@ -65,7 +64,7 @@ test('a document keeps the examples and drawings inside it', () => {
   expect(html).toContain(`data-text="# Guia\n${F}js\na\n${F}\n${F}\n┌─┐\n${F}\nfim"`)
 })
 
-test('documents of one reply get names of their own', () => {
+test('the documents of a reply get different file names', () => {
   const names = [
     ...seen(
       ['# Guia', '# Guia', '## só parte', '**Plano do Ano!**', `# ${'a b'.repeat(40)}`]
@@ -92,7 +91,7 @@ test.each([
   expect(html).not.toMatch(/"onmouse|href="(?!https)/)
 })
 
-/** Texts that touch every rule, cut anywhere. */
+/** Texts that together use every rule. The test cuts them anywhere. */
 const PIECES = [
   'Um parágrafo com **negrito**, `código` e [um endereço](https://exemplo.com/a).\nSegunda linha\n',
   '\n',
@@ -112,7 +111,7 @@ const PIECES = [
   '<div><p>a</p><p>b</p><table></table></div>\n',
 ]
 
-test('a text that arrives in pieces is read as if it had come at once', () => {
+test('a text that arrives in pieces gives the same markup as the whole text', () => {
   let seed = 7
   const random = (below: number) => {
     seed = (seed * 48271) % 2147483647
@@ -139,4 +138,4 @@ test.each([
   ['| a | b |\n| ', ''],
   ['| a | b |\n|-', '| a | b |\n|-'],
   ['| a |\n|-|\n| 1', '| a |\n|-|\n| 1'],
-])('a mark that is still open waits for its end: %j', (text, shown) => expect(withoutOpenMarks(text)).toBe(shown))
+])('a mark that is still unclosed is hidden: %j', (text, shown) => expect(withoutOpenMarks(text)).toBe(shown))

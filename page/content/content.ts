@@ -6,7 +6,7 @@ import { extractHtmlSegment } from './html'
 import { type Block, blockHtml, type Prose, proseBlocks } from './markdown'
 import { optionsBlock, segments, summaryBlock, withoutMarkers } from './markers'
 
-/** A stretch of a reply that one rule draws, with the blocks that it gave. */
+/** A part of a reply, with the blocks that it is drawn as. */
 interface Part {
   kind: 'text' | 'code' | 'options' | 'resumo'
   lang: string
@@ -42,8 +42,8 @@ const blocksOf = ({ kind, lang, source }: Part, before?: Part): Block[] => {
 }
 
 /**
- * Reads a model's text. Of a text that only grew, `before` gives back the blocks that did not change, as the same
- * objects; the answer is the same without it.
+ * Turns a model's text into blocks. For a text that has only grown, `before` is the last result: blocks that haven't changed are
+ * then the same objects. The result is the same without it.
  */
 export const contentOf = (text: string, before?: Content): Content => {
   const parts = split(text)
@@ -57,7 +57,7 @@ export const contentOf = (text: string, before?: Content): Content => {
 
 const lineAt = (text: string, end: number) => (end > 0 ? text.lastIndexOf('\n', end - 1) + 1 : 0)
 
-/** A table's head shows with the line below it, which makes it one. */
+/** Removes a table's head from the end: only the line below shows that it is one. */
 const withoutOpenTable = (text: string) => {
   let start = lineAt(text, text.length)
   if (start && /^[\s:|]*$/.test(text.slice(start))) start = lineAt(text, start - 1)
@@ -65,7 +65,7 @@ const withoutOpenTable = (text: string) => {
   return text[start] === '|' && isFirst ? text.slice(0, start) : text
 }
 
-/** While a text grows, words whose closing mark has not come yet wait for it: nobody should see the bare marks. */
+/** For a text that is still growing: removes words at its end whose closing mark is missing, so that nobody sees bare marks. */
 export const withoutOpenMarks = (grown: string) => {
   const text = withoutOpenTable(grown)
   const line = text.slice(text.lastIndexOf('\n') + 1)

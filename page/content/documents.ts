@@ -3,7 +3,7 @@ import { escapeHtml } from '../kernel/text'
 import { partirFences } from './fences'
 import type { Block } from './markdown'
 
-/** A Markdown document that a reply holds whole, offered as a file. */
+/** A complete Markdown document in a reply, offered as a file. */
 interface MarkdownDocument {
   nome: string
   code: string
@@ -32,7 +32,7 @@ export const extrairDocsMarkdown = (text: string): MarkdownDocument[] => {
   return documents
 }
 
-/** The download cards under a reply. Each carries its document, so that it works wherever the markup is kept. */
+/** The download cards under a reply. Each contains its document, so that it works wherever the markup is stored. */
 export const documentCards = (documents: MarkdownDocument[]): Block[] =>
   documents.length
     ? [

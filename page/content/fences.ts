@@ -1,25 +1,25 @@
 type FencePart = { type: 'text'; value: string } | { type: 'code'; lang: string; code: string }
 
-/** A line of three or more backticks, with what may stand around them. */
+/** A line with three or more backticks, which begins or ends a code block. */
 interface Fence {
-  /** Where its line begins, and where the next one does. */
+  /** Where its line begins in the text; `next` is where the line after it does. */
   start: number
   next: number
-  /** How far it is indented: under a list's item, a block stands as deep as the item's words. */
+  /** Its indentation. A block in a list item is indented as far as the item's text. */
   depth: number
   lang: string
-  /** Nothing stands beside it: only such a fence can close a block. */
+  /** Whether its line holds nothing else: only such a fence can close a block. */
   isBare: boolean
-  /** What stands in front of it: the mark of a list whose item begins with the block. */
+  /** The list mark before it, if a list item begins with the block. */
   mark: string
 }
 
 const FENCE = /^([ \t]*)((?:[-*]|\d+[.)])[ \t]+)?`{3,}/
 
-/** The language among what follows the backticks: a title, the numbers of lines, or nothing. */
+/** The language after the backticks, where a title or line numbers may follow; 'code' if there is none. */
 const languageIn = (info: string) => info.match(/^[{.]*([^\s{},:]+)/)?.[1] ?? 'code'
 
-/** The first fence at or after this place, which is the beginning of a line. */
+/** The first fence from `from` on, which has to be the beginning of a line. */
 const nextFence = (text: string, from: number): Fence | null => {
   for (let ticks = text.indexOf('```', from); ticks >= 0; ) {
     const start = text.lastIndexOf('\n', ticks) + 1
@@ -43,7 +43,7 @@ const closingFence = (text: string, { next, depth, lang, mark }: Fence) => {
   const room = depth + mark.length
   const follow = (from: number) => {
     let fence = nextFence(text, from)
-    // What stands deeper than the block is part of its code.
+    // Fences that are indented further than the block are part of its code.
     while (fence && fence.depth > room) fence = nextFence(text, fence.next)
     return fence
   }
@@ -58,7 +58,7 @@ const closingFence = (text: string, { next, depth, lang, mark }: Fence) => {
   return null
 }
 
-/** Code under a list's item begins where the item's words do. */
+/** Removes the indentation that code has for being in a list item. */
 const outdented = (code: string, depth: number) =>
   depth ? code.replace(new RegExp(`^[ \\t]{1,${depth}}`, 'gm'), '') : code
 
@@ -68,7 +68,7 @@ export const partirFences = (text = ''): FencePart[] => {
   let plain = 0
   for (let fence = nextFence(text, 0); fence; fence = nextFence(text, plain)) {
     const close = closingFence(text, fence)
-    // A lone bare fence is just three characters in prose, and so is all that follows it.
+    // An unclosed fence without a language is only text, and so is everything after it.
     if (!close && fence.lang === 'code') break
     const before = text.slice(plain, Math.max(plain, fence.start - 1)) + (fence.mark && `\n${fence.mark}`)
     if (fence.start > plain || fence.mark) parts.push({ type: 'text', value: before })

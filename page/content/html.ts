@@ -2,9 +2,7 @@ const STRUCTURE =
   /<(?:div|section|main|header|footer|nav|ul|ol|table|form|h1|h2|h3|p|span|button|img|a|style|script|svg)[\s>]/gi
 const BEGINNING = /<(?:div|section|header|footer|main|nav|table|form|h1|h2|h3|style|script|svg|ul|ol)[\s>]/i
 
-/**
- * Finds the page, or most of one, that a model wrote without a fence around it. Prose that only mentions tags is none.
- */
+/** Finds an HTML page, or most of one, that a model wrote without a fence. Null for prose that only mentions tags. */
 export const extractHtmlSegment = (text = '') => {
   const length = text.trim().length
   if (length < 15 || !text.includes('<')) return null

@@ -3,8 +3,8 @@ import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 
 /**
- * One element of rendered text. What stands in it is a list, so that a long table or code block that still grows costs
- * its last item and not itself.
+ * An element of rendered text. Its content is a list, so that a growing table or code block is only redrawn from its last item
+ * on.
  */
 export interface Block {
   open: string
@@ -15,14 +15,14 @@ export interface Block {
 export const blockHtml = ({ open, items, close }: Block) => open + items.join('') + close
 
 /**
- * Where the web address ends that begins there: at the closing bracket that has no partner inside it. Where the pairs don't
- * work out, that is the last one before a blank; -1 where there is none.
+ * Where a link's address ends that begins at `start`: at the closing bracket that has no opening one in the address. If the
+ * brackets don't match, at the last one before a space; -1 if there is none.
  */
 const endOfAddress = (text: string, start: number) => {
   const marks = /[\s()]/g
   marks.lastIndex = start
   let last = -1
-  // So deep no address goes, and a line of nothing but brackets is soon read.
+  // No real address nests deeper, and a line of nothing but brackets stays quick to read.
   for (let depth = 0; depth < 10; ) {
     const found = marks.exec(text)
     if (!found?.[0].trim()) break
@@ -55,7 +55,7 @@ const withLinks = (text: string) => {
   return html + text.slice(done)
 }
 
-/** Formats the inside of a line that is escaped already. Code stands as it was written, whatever marks it holds. */
+/** Formats the text of a line, which must be escaped already. Inside code, no mark has a meaning. */
 export const mdInline = (text: string): string => {
   if (!/[`*~]|\]\(/.test(text)) return text
   return withLinks(
@@ -78,10 +78,10 @@ export const mdInline = (text: string): string => {
 
 const inline = (text: string) => mdInline(escapeHtml(text))
 
-/** A block of prose. Lines that follow go on with it as long as they are of its kind. */
+/** A block of prose. It also takes the following lines, as long as they are of the same kind. */
 interface ProseBlock extends Block {
   kind: 'paragraph' | 'quote' | 'table' | 'single' | `${'' | 'open ' | 'deep '}${'ul' | 'ol'}`
-  /** Where the source of its beginning ends, and then that of each item. */
+  /** Where in the source the opening of the block ends, and then each item. */
   ends: number[]
 }
 
@@ -90,7 +90,7 @@ export interface Prose {
   blocks: ProseBlock[]
 }
 
-/** An escaped bar, and one inside code, is a part of its cell. */
+/** Splits a table's row into cells. Escaped bars, and those inside code, don't separate any. */
 const cells = (row: string) =>
   row
     .trim()
@@ -110,12 +110,12 @@ const row = (tag: string, texts: string[], sides: string[]) =>
 const sidesOf = (separator: string) =>
   cells(separator).map(cell => (cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : 'start'))
 
-/** How far a line is indented. One blank is none. */
+/** The indentation of a line. A single space doesn't count. */
 const depthOf = (line: string) => line.match(/^\s{2,}/)?.[0].length ?? 0
 
 /**
- * A list item's words, and the kind and beginning of its list. The open items of a checklist make a panel of their own, and
- * so do items that belong to one further up, behind a blank line or a block of code.
+ * Reads a list item: its text, and the kind and opening of its list. Open items of a checklist form a panel of their own, and
+ * items that are separated from their parent by a blank line or code, a deep list.
  */
 const listItem = (line: string, isDeep: boolean) => {
   const found = line.match(/^(?:[-*]|(\d{1,9})[.)])\s+(.+)$/)
@@ -123,7 +123,7 @@ const listItem = (line: string, isDeep: boolean) => {
   const [, number, words] = found
   const tag = number ? 'ol' : 'ul'
   const isOpen = !isDeep && words.startsWith('[ ]')
-  // A list goes on counting where code or a blank line cut it.
+  // The numbers go on after code or a blank line.
   const start = number && Number(number) !== 1 ? ` start="${Number(number)}"` : ''
   return {
     kind: `${isOpen ? 'open ' : isDeep ? 'deep ' : ''}${tag}` as const,
@@ -142,16 +142,16 @@ const point = (words: string, sub: string[]) => {
   return `<li>${mark}${inline(done ? words.slice(3).trimStart() : words)}${subList(sub)}</li>`
 }
 
-const nextStep = (words: string, sub: string[], still: boolean) =>
-  still
+const nextStep = (words: string, sub: string[], isStatic: boolean) =>
+  isStatic
     ? `<li><span class="md-check">☐</span> ${inline(words)}${subList(sub)}</li>`
     : `<label class="md-next-opt"><input type="checkbox" class="md-next-chk"><span class="md-next-txt" dir="auto">${inline(words)}${
         sub.length ? `<span class="md-next-sub">${sub.join(' · ')}</span>` : ''
       }</span></label>`
 
-/** The next steps that a reply proposes, of which the person sends some to the prompt. */
-const panel = (still: boolean) =>
-  still
+/** The next steps that a reply proposes. The person can tick some and send them to the prompt. */
+const panel = (isStatic: boolean) =>
+  isStatic
     ? [
         `<div class="md-next-panel md-next-static"><div class="row minor md-next-title">${t('Próximos passos sugeridos:')}</div><ul class="md-list">`,
         '</ul></div>',
@@ -162,10 +162,10 @@ const panel = (still: boolean) =>
       ]
 
 /**
- * What of a text stands, whatever follows it. A line is read by itself and the one after it, so its last two lines, and
- * one that is not complete, may still change.
+ * The blocks that stay the same whatever is added to the text. Reading a line also takes the next one into account, so the last
+ * two lines, and an incomplete one, may still change.
  */
-const standing = ({ source, blocks }: Prose) => {
+const settledBlocks = ({ source, blocks }: Prose) => {
   let limit = source.length + 1
   for (let count = 0; count < 3 && limit > 0; count++) {
     limit = limit > 1 ? source.lastIndexOf('\n', limit - 2) + 1 : 0
@@ -182,13 +182,13 @@ const standing = ({ source, blocks }: Prose) => {
   return { kept, goesOn: false }
 }
 
-/** The page's own title is the first level. */
+/** The first heading level belongs to the page's own title. */
 const headingOf = (level: number) =>
   `<div class="md-h md-h${level}" role="heading" aria-level="${level + 1}" dir="auto">`
 
-/** Reads a text as blocks. `before` is what its beginning gave; `still` leaves out what needs the program to work. */
-export const proseBlocks = (source: string, before?: Prose, still = false): ProseBlock[] => {
-  const { kept: blocks, goesOn } = before ? standing(before) : { kept: [], goesOn: false }
+/** Turns prose into blocks. `before` is the result for its beginning; `isStatic` leaves out controls that need the program. */
+export const proseBlocks = (source: string, before?: Prose, isStatic = false): ProseBlock[] => {
+  const { kept: blocks, goesOn } = before ? settledBlocks(before) : { kept: [], goesOn: false }
   let last = goesOn ? blocks.at(-1) : undefined
   let end = blocks.at(-1)?.ends.at(-1) ?? 0
   const lines = source.slice(end).split('\n')
@@ -251,7 +251,7 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
     if (item) {
       const open = item.kind.startsWith('open')
       if (last?.kind !== item.kind) {
-        if (open) begin(item.kind, ...(panel(still) as [string, string]))
+        if (open) begin(item.kind, ...(panel(isStatic) as [string, string]))
         else begin(item.kind, item.open, item.close)
       }
       take()
@@ -262,7 +262,7 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
         take()
         sub.push(inline(words))
       }
-      add(open ? nextStep(item.words, sub, still) : point(item.words, sub))
+      add(open ? nextStep(item.words, sub, isStatic) : point(item.words, sub))
       continue
     }
 
@@ -272,10 +272,10 @@ export const proseBlocks = (source: string, before?: Prose, still = false): Pros
   return blocks
 }
 
-/** A checklist that nobody can tick. */
+/** Turns the boxes of a checklist into characters, for places where nobody can tick them. */
 export const withBoxes = (text: string) =>
   text.replace(/^([ \t]*(?:[-*]|\d+[.)])\s+)\[([ x])\] ?/gim, (_, mark, tick) => `${mark}${tick === ' ' ? '☐' : '☑'} `)
 
 /** A model's prose as markup. The text is escaped first: the only markup in the result is this file's own. */
-export const renderMarkdown = (text: string, still = false) =>
-  proseBlocks(text, undefined, still).map(blockHtml).join('')
+export const renderMarkdown = (text: string, isStatic = false) =>
+  proseBlocks(text, undefined, isStatic).map(blockHtml).join('')

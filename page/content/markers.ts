@@ -3,7 +3,7 @@ import { t } from '../kernel/language'
 import { escapeHtml, nl2br } from '../kernel/text'
 import { type Block, blockHtml, mdInline } from './markdown'
 
-/** What a reply is made of: prose with code, and the two kinds of text that the model marks for the interface. */
+/** A part of a reply: prose with code, or a text that the model has marked as options or as a summary. */
 interface Segment {
   type: 'text' | 'options' | 'resumo'
   value: string
@@ -13,7 +13,7 @@ const MARKER = /\[\[(\/?)(OPCOES|RESUMO)\]\]/gi
 
 export const withoutMarkers = (text: string) => (text.includes('[[') ? text.replace(MARKER, '') : text)
 
-/** Cuts a reply at its marked blocks. A marker without a partner stays in the text, which drops it when it is drawn. */
+/** Splits a reply into marked blocks and the text between them. An unpaired marker stays in the text, until `withoutMarkers`. */
 export const segments = (text: string): Segment[] => {
   const found: Segment[] = []
   const add = (type: Segment['type'], value: string) => value && found.push({ type, value })
@@ -38,14 +38,14 @@ export const segments = (text: string): Segment[] => {
   return found
 }
 
-/** What stands in the lines of a list of options. */
+/** The options of a list, without their bullets or numbers. */
 export const optionsIn = (text: string) =>
   text
     .split('\n')
     .map(line => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
     .filter(Boolean)
 
-/** Options for the person to tick; they are added to what the prompt box holds, as often as wanted. */
+/** Options for the person to tick. Each click on the button adds the ticked ones to the prompt. */
 export const optionsBlock = (text: string): Block[] => {
   const options = optionsIn(text)
   if (!options.length) return []

@@ -1,6 +1,6 @@
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'", nbsp: ' ' }
 
-/** The words of stored markup. They are text again, and no longer safe as markup. */
+/** The text of stored markup. It isn't escaped any more, so don't use it as markup. */
 export const plainText = (markup: string) =>
   markup
     .replace(/<[^<>]*>/g, ' ')

@@ -17,7 +17,7 @@ export const copyAttachmentContent = async ({ name, content }: ThreadAttachment)
   coopToast(t('Texto de "{nome}" copiado ({n} caracteres)', { nome: name, n: content.length }))
 }
 
-/** Copies what a file says that was only kept, which counts as having looked at it. */
+/** Copies the text of a file that was only stored, which marks it as analysed. */
 export const copyStoredFile = async (thread: Thread, file: ThreadAttachment) => {
   if (!file.content) return coopToast(t('Sem conteúdo para copiar.'))
   if (!(await copyText(file.content))) return

@@ -5,16 +5,13 @@ import { addRecord } from './files'
 import { readInTurn } from './reading'
 import { storeFile } from './store'
 
-/** Files that this window takes in, by their ids, until they are read. */
+/** The files that this window is storing and reading, by `fid`. */
 const arriving = new Map<string, Promise<unknown>>()
 
-/** Waits for a file that was just added. */
+/** Resolves once a file that was just added is read. */
 export const untilRead = (fid?: string) => arriving.get(fid ?? '')
 
-/**
- * Adds files to a thread, whichever one is open, and answers their ids at once. All of them are stored before the first is
- * read, so that none is lost when the page closes.
- */
+/** Adds files to a thread, and returns their `fid`s at once. Storing never waits for reading, in case the page closes. */
 export const addFiles = (thread: Thread, files: File[]): string[] => {
   const ids = files.map(file => addRecord(thread, file, { extracting: true, storageId: null }).fid)
   addLog(thread, 'file', 'Anexo(s): {nomes}', { nomes: files.map(({ name }) => name).join(', ') })

@@ -21,12 +21,12 @@ import { readFileContent } from './extract'
 import { changeFile, fileOf, isPart, isPicture, lookOf } from './files'
 import { storedFile, tellAbsent } from './reading'
 
-/** Characters of a document that one analysis reads. */
+/** How many characters of a document one analysis reads. */
 const ANALYSIS_READ_MAX = 150_000
-/** Characters that are copied into the chat. */
+/** How many characters of a document are copied into the chat. */
 const COPIED = 12_000
 
-/** A document's text as it is analysed. The beginning is enough where the rest can't be read. */
+/** A document's text for the analysis. If the whole can't be read, the beginning has to do. */
 const textFor = async ({ signal }: Turn, file: ThreadAttachment) => {
   const { content = null } = file
   if (!content || !isPart(file)) return content
@@ -35,7 +35,7 @@ const textFor = async ({ signal }: Turn, file: ThreadAttachment) => {
   return read?.text || content
 }
 
-/** A file as it stands in the conversation, where all later prompts find it. */
+/** The message that shows a file in the conversation, where models find it in all later prompts. */
 const shownFile = (file: ThreadAttachment) => {
   const { name, content = null, storageId } = file
   const picture = isPicture(file) && storageId ? { storageId } : {}
@@ -49,14 +49,14 @@ const shownFile = (file: ThreadAttachment) => {
   })
 }
 
-/** What a file that gave no text says about itself. */
+/** The message for a file without a text. */
 const nothingIn = ({ name, extractError }: ThreadAttachment) =>
   saying(
     { text: 'Não foi possível extrair texto de **"{name}"**.', values: { name } },
     ...(extractError ? [' ', { text: extractError }] : []),
   )
 
-/** Has the model read one file, and answers its message once that is done. */
+/** Has the model analyse one file. Resolves to its message, or to null if there is no complete one. */
 const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | null): Promise<ChatMessage | null> => {
   const { thread, request } = turn
   const { name } = file
@@ -93,7 +93,7 @@ const analyseOne = async (turn: Turn, file: ThreadAttachment, text: string | nul
 
 const stopped = ({ signal }: Turn) => new Promise(done => signal.addEventListener('abort', done, { once: true }))
 
-/** Says which file is about to be read, until the answered function is called. */
+/** Shows which file is being read, and returns a function that removes that line. */
 const tellReading = (thread: Thread, name = '') => {
   const view = () => html`<p class="row file-status">${spinner()}<span>${t('lendo...')}</span> ${name}</p>`
   return showStatus({ thread, view })
@@ -103,9 +103,9 @@ const logAction = (thread: Thread, action: 'analisar' | 'copiar', names: string[
   if (names.length) addLog(thread, 'file', 'Ação "{acao}" em {nomes}', { acao: action, nomes: names.join(', ') })
 }
 
-/** Has the model read files of a thread, one after another, and tell in the thread what is in them. */
+/** Has the model analyse files of a thread one after the other, and write its findings into the thread. */
 export const analyseFiles = async (thread: Thread, ids: string[]) => {
-  // What can't begin now is offered in the list.
+  // If the analysis can't begin now, the list of files offers it for later.
   for (const fid of ids) changeFile(thread, fid, { analysisStatus: 'stored' })
   if (!mayAsk(thread)) return
   if (state.answering) return tellTaken()
@@ -132,7 +132,7 @@ export const analyseFiles = async (thread: Thread, ids: string[]) => {
   })
 }
 
-/** Writes what files say into the conversation. */
+/** Copies the texts of files into the conversation. */
 export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
   const room = services.coop?.roomOf(thread)
   const names: string[] = []
@@ -155,7 +155,7 @@ export const copyFilesToChat = async (thread: Thread, ids: string[]) => {
   void saveThread(thread)
 }
 
-/** Keeps files for later. */
+/** Marks files as stored, but not analysed. */
 export const keepFiles = (thread: Thread, ids: string[]) => {
   const names = ids.flatMap(fid => {
     changeFile(thread, fid, { analysisStatus: 'stored' })

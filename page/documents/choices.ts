@@ -15,17 +15,17 @@ import { stage } from './staged'
 
 const named = (files: File[]) => files.map(({ name }) => name).join(', ')
 
-/** Has documents go to a knowledge base, and analyses in the chat what is left for it. */
+/** Adds documents to a knowledge base, and has the others analysed in the chat. If the person cancels, all are only stored. */
 export const analyseForBase = async (thread: Thread, ids: string[], files: File[]) => {
   const left = await services.knowledge!.takeDocuments(thread, ids, files)
   if (!left) keepFiles(thread, ids)
   else if (left.length) await analyseFiles(thread, left)
 }
 
-/** Does something with files that were just added to a thread, under these ids. */
+/** What to do with files that were just added to a thread under these `fid`s. */
 type Act = (thread: Thread, ids: string[], files: File[]) => unknown
 
-/** Asks what to do with files that come to the open thread. Leaving without an answer adds none. */
+/** Asks what to do with new files for the open thread. If the person cancels, none is added. */
 export const chooseAction = (files: File[]) => {
   const thread = activeThread()
   if (!files.length) return
@@ -53,13 +53,13 @@ export const chooseAction = (files: File[]) => {
   })
 }
 
-/** Opens a thread with these files, ready to be asked about. */
+/** Opens a thread, with these files added to its next prompt. */
 const openWith = (thread: Thread, files: File[]) => {
   continueThread(thread.id)
   stage(thread, addFiles(thread, files))
 }
 
-/** Asks which thread files are for, when none is open. */
+/** Asks which thread the files are for, if none is open. */
 export const chooseThread = (files: File[]) => {
   if (!files.length) return
   const begin = () => {

@@ -2,10 +2,10 @@ import { FILE_TYPE_META, getFileCategory } from '../../common/extract/category'
 import { saveThread } from '../threads/store'
 import { dateText, type Thread, type ThreadAttachment } from '../threads/thread'
 
-/** Characters of a document that stay with its thread. */
+/** How many characters of a document are stored with its thread. */
 export const KEPT_TEXT = 60_000
 
-/** A file's record as it stands now: news from elsewhere may have put another object in its place. */
+/** A file's present record. Don't keep it across an `await`: sync may replace it by another object. */
 export const fileOf = (thread: Thread, fid: string) => thread.attachments.find(file => file.fid === fid)
 
 export const genFileId = (thread: Thread): string => {
@@ -13,13 +13,13 @@ export const genFileId = (thread: Thread): string => {
   return fileOf(thread, fid) ? genFileId(thread) : fid
 }
 
-/** What a file is known by, and named by in prompts. An older record gets its id when it is first needed. */
+/** The file's `fid`. An older record without one gets it here. */
 export const idOf = (thread: Thread, file: ThreadAttachment) => {
   file.fid ??= genFileId(thread)
   return file.fid
 }
 
-/** Puts a new file among those of a thread, which then has to be saved. */
+/** Adds a file's record to a thread, which the caller has to save. */
 export const addRecord = (
   thread: Thread,
   { name, type }: { name: string; type: string },
@@ -39,7 +39,7 @@ export const addRecord = (
   return file
 }
 
-/** Changes a file, wherever its thread is by now, and answers whether it is still there. */
+/** Changes a file's record and saves the thread. Returns false if the file was removed. */
 export const changeFile = (thread: Thread, fid: string, fields: Partial<ThreadAttachment>) => {
   const file = fileOf(thread, fid)
   if (!file) return false
@@ -48,10 +48,10 @@ export const changeFile = (thread: Thread, fid: string, fields: Partial<ThreadAt
   return true
 }
 
-/** How a file looks and is called, by its kind. */
+/** The icon, colour and label for a file's type. */
 export const lookOf = (file: { name: string; type?: string }) => FILE_TYPE_META[getFileCategory(file)]
 
 export const isPicture = (file: { name: string; type?: string }) => getFileCategory(file) === 'image'
 
-/** Whether a document's record holds only the beginning of its text. */
+/** Whether a document's record has only the beginning of its text. */
 export const isPart = (file: ThreadAttachment) => !isPicture(file) && (file.contentLength ?? 0) > KEPT_TEXT

@@ -11,7 +11,7 @@ import { addFiles } from './adding'
 import { chooseAction, chooseThread } from './choices'
 import { stage } from './staged'
 
-/** Files that are to go with the next prompt of the open thread, which keeps them. Without a thread, they begin one. */
+/** Adds files to the open thread and to its next prompt. Without an open thread, begins one. */
 export const receberArquivosNaBarra = (files: File[]) => {
   if (!files.length) return
   const thread = activeThread() ?? beginOpenChat('files')
@@ -19,7 +19,7 @@ export const receberArquivosNaBarra = (files: File[]) => {
   leadFocus(promptField())
 }
 
-/** Lets the person choose files of their device, of these types; none when they leave without. */
+/** Lets the person choose files of these types from their device. Resolves to an empty list if they cancel. */
 export const chooseFiles = (several = true, types = '') =>
   new Promise<File[]>(done => {
     const input = document.createElement('input')
@@ -31,14 +31,14 @@ export const chooseFiles = (several = true, types = '') =>
       input.remove()
       done([...(input.files ?? [])])
     }
-    // WebKit forgets one that stands nowhere, and what is chosen in it, while its dialog is open.
+    // While the dialog is open, WebKit drops a field that isn't in the page, along with the chosen files.
     document.body.append(input)
     input.click()
   })
 
 type Take = (files: File[]) => unknown
 
-/** A place that files can be dropped on, and a button that lets the person choose some. */
+/** A button that opens the file dialog, and on which files can be dropped. */
 export const dropZone = (
   label: string,
   take: Take,
@@ -50,7 +50,7 @@ export const dropZone = (
   @click=${async () => take(await chooseFiles(true, types))}
 >${icon('upload')}<strong>${label}</strong>${hint}</button>`
 
-/** A picture from the clipboard has no name that tells it from others. */
+/** Names a picture from the clipboard after the time, since all of them have the same name. */
 export const nomearArquivoColado = (file: File, date = new Date()) => {
   if (file.name && file.name !== 'image.png' && file.name !== 'blob') return file
   const type = file.type || 'image/png'
@@ -59,7 +59,7 @@ export const nomearArquivoColado = (file: File, date = new Date()) => {
   return new File([file], `colado-${day}-${time}.${type.split('/')[1]?.split('+')[0] || 'png'}`, { type })
 }
 
-/** Cells of a spreadsheet come with a picture of themselves, and files with their names as a text. */
+/** Whether pasted data is a text. Spreadsheet cells bring a picture of themselves, and copied files their names as a text. */
 const isText = (text: string, files: File[]) =>
   text
     .trim()
@@ -75,12 +75,12 @@ addEventListener('paste', event => {
 })
 
 interface Place {
-  /** Marked while files hang above. */
+  /** The element that is highlighted while files are dragged over it. */
   element: Element | null
   take: Take
 }
 
-/** Who takes files that fall there. Under a dialog, nobody does. */
+/** Where files go that are dropped on an element. While a dialog is open, only its own drop zones take them. */
 const placeAt = (at: Element): Place | null => {
   if (document.querySelector('dialog[open], .app[inert]')) {
     const element = at.closest<Element & { take: Take }>('.drop')
@@ -103,7 +103,7 @@ const mark = (element: Element | null = null) => {
 
 const hasFiles = ({ dataTransfer }: DragEvent) => !!dataTransfer?.types.includes('Files')
 
-// Wherever files fall, the browser never leaves the page for them.
+// Without this, the browser would leave the page and open a dropped file.
 addEventListener('dragover', event => {
   if (!hasFiles(event) || event.defaultPrevented) return
   event.preventDefault()

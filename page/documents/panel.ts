@@ -19,17 +19,17 @@ import { sendFileCardToChat } from './staged'
 
 const counts = new WeakMap<ThreadAttachment, { content: string; words: number }>()
 
-/** A long text is counted once. */
+/** The number of words. A long text is only counted once. */
 const wordsIn = (file: ThreadAttachment, content: string) => {
   let known = counts.get(file)
   if (known?.content !== content) counts.set(file, (known = { content, words: content.match(/\S+/g)?.length ?? 0 }))
   return fmtNumber(known!.words)
 }
 
-/** What came of reading a file. */
+/** Shows whether a file could be read. */
 const badge = (file: ThreadAttachment) => {
   const { extracting, extractError, extractNote = isPart(file) ? REASONS.partial : '', content } = file
-  // Hundreds may wait for their turn, and stand still until then.
+  // Hundreds of files may be waiting, so only the icons of those that are being read turn.
   const turns = progressOf(file.fid) === undefined ? '' : 'ic-spin'
   if (extracting) return html`<span>${icon('loader-circle', turns)}${readingText(file)}</span>`
   if (extractError)
@@ -54,7 +54,7 @@ const sendToBase = async (thread: Thread, file: ThreadAttachment) => {
   await analyseForBase(thread, [idOf(thread, file)], [whole])
 }
 
-/** What can be done next with a file that was only kept, or that could not be read. */
+/** Offers what to do with a file that was only stored, or that couldn't be read. */
 const next = (thread: Thread, file: ThreadAttachment) => {
   if (file.extractError) {
     return html`<p class="file-reason">${t(file.extractError)}</p>

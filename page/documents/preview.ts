@@ -8,7 +8,7 @@ import { activeThread, isVault, type ThreadAttachment } from '../threads/thread'
 import { isPicture } from './files'
 import { showStored } from './sent-files'
 
-/** Characters of a text that show. */
+/** How many characters of a text are shown. */
 const SHOWN = 600
 
 let element: HTMLElement | null = null
@@ -24,10 +24,10 @@ const inside = (file: ThreadAttachment) => {
       ${note('image', t('Imagem não disponível para prévia.'))}
     </div>`
   }
-  // What was saved from a preview is a page or a drawing, and shows as such.
+  // A file that was saved from a preview is an HTML page or an SVG, and is shown as such.
   if (generated && content) {
     const isPrivate = isVault(activeThread())
-    // Nobody asked for it: the pointer only came by.
+    // The pointer may only be passing by, so the page can't open dialogs or links.
     return previewFrame(content, isPrivate, !isPrivate, '')
   }
   if (content) return html`<pre>${content.slice(0, SHOWN)}${content.length > SHOWN ? '…' : ''}</pre>`
@@ -35,12 +35,12 @@ const inside = (file: ThreadAttachment) => {
   return note('file', extractError ? t(extractError) : t('Sem prévia de texto disponível.'))
 }
 
-/** Shows what is in a file, left of its place in the list. */
+/** Shows a file's contents, to the left of its entry in the list. */
 export const showPreview = (place: Element, file: ThreadAttachment) => {
   if (!element) {
     element = document.createElement('div')
     element.className = 'file-preview'
-    // In the top layer no panel cuts it off.
+    // In the top layer, no panel cuts the preview off.
     element.popover = 'manual'
     document.body.append(element)
   }
@@ -54,5 +54,5 @@ export const showPreview = (place: Element, file: ThreadAttachment) => {
 }
 
 export const hidePreview = () => element?.hidePopover()
-// The pointer leaves no place that went away under it.
+// An entry that disappears under the pointer gets no `pointerleave` event.
 onThreadChange(hidePreview)

@@ -11,17 +11,17 @@ import { chooseFiles, receberArquivosNaBarra } from './intake'
 import { progressOf } from './reading'
 import { stagedFiles, unstage } from './staged'
 
-/** The picture that stands for a file, in the colour of its kind. */
+/** A file's icon, in the colour of its type. */
 export const fileTile = (file: { name: string; type?: string }, name: IconName = lookOf(file).icon, look = '') =>
   html`<span class="file-tile" style="--kind: ${lookOf(file).color}">${icon(name, look)}</span>`
 
-/** How far the reading of a file is, in words. */
+/** Says how much of a file is read. */
 export const readingText = ({ fid }: ThreadAttachment) => {
   const done = progressOf(fid)
   return done ? `${t('lendo...')} ${Math.floor(done * 100)}%` : t('lendo...')
 }
 
-/** Writes a file's id where the person is writing. */
+/** Inserts a file's id at the cursor of the prompt box. */
 export const insertFidFromChip = (fid = '') => {
   const field = promptField()
   if (!field) return

@@ -5,7 +5,7 @@ vi.mock('../kernel/announce')
 vi.mock('./extract', () => ({ readFileContent: vi.fn() }))
 const { readInTurn } = await import('./reading')
 
-test('a file that another window is still storing is not given up, and one that nobody stored is', async () => {
+test('a file without stored bytes counts as lost only after another window has had a minute to store it', async () => {
   vi.stubGlobal('navigator', {})
   vi.stubGlobal('document', { hidden: true })
   vi.useFakeTimers()

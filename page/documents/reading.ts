@@ -13,10 +13,10 @@ import { parseLocaleDateMs, type Thread, type ThreadAttachment } from '../thread
 import { readFileContent } from './extract'
 import { changeFile, fileOf, KEPT_TEXT } from './files'
 
-/** What this window reads, by the files' ids: how much of it is done, and what stops it. */
+/** The files that this window is reading, by `fid`, with their progress and what stops them. */
 const underway = new Map<string, { done: number; abort: AbortController }>()
 
-/** How much of a file is read, from 0 to 1; undefined while it waits. */
+/** How much of a file is read, from 0 to 1; undefined if it isn't being read. */
 export const progressOf = (fid?: string) => underway.get(fid ?? '')?.done
 
 export const stopReading = (fid?: string) => underway.get(fid ?? '')?.abort.abort()
@@ -25,7 +25,7 @@ export const stopAllReading = () => {
   for (const { abort } of underway.values()) abort.abort()
 }
 
-/** A stored file as it was added; null where this device has no bytes of it. */
+/** A stored file as it was added; null if this device doesn't have its bytes. */
 export const storedFile = async ({ name, type, storageId }: ThreadAttachment) => {
   const bytes = storageId && (await fileStorage.getFile(storageId).catch(() => null))
   return bytes ? new File([bytes], name, { type: bytes.type || type }) : null
@@ -36,11 +36,11 @@ const STORING = 60_000
 
 const read = async (thread: Thread, fid: string, added?: File) => {
   const record = fileOf(thread, fid)
-  // It was removed, or another window has read it meanwhile.
+  // The file was removed, or another window has read it meanwhile.
   if (!record?.extracting) return
   const file = added ?? (await storedFile(record))
   if (!file) {
-    // The device that has its bytes reads it; without a key nobody has, once whoever added it had the time to store it.
+    // With a `storageId`, the device with the bytes reads the file. Without one, a window may still be storing it, or it is lost.
     const left = parseLocaleDateMs(record.date) + STORING - now()
     if (record.storageId) return
     if (left > 0 && left <= STORING) setTimeout(readInTurn, left, thread, fid)
@@ -65,20 +65,20 @@ const read = async (thread: Thread, fid: string, added?: File) => {
     })
     const { name: nome } = record
     announce(reason && !text ? `${nome}: ${t(reason)}` : t('Arquivo lido: {nome}', { nome }))
-    // The window that has the next turn finds it read.
+    // The next window in this lane has to find the file read.
     await storeThread(thread)
   } catch (error) {
-    // Stopped: it was removed, or the person signed out, and it is read again when they are back.
+    // If this was stopped, the file was removed, or the person signed out: then it is read after the next sign-in.
     if (!reading.abort.signal.aborted) throw error
   } finally {
     underway.delete(fid)
   }
 }
 
-/** Files that are read at a time, in all windows together. */
+/** How many files are read at once, in all windows together. */
 const LANES = 3
 
-/** In every window the same file waits in the same lane, and a window that closes makes way for the next. */
+/** A file has the same lane in every window, so that only one window reads it. If that window closes, another one takes over. */
 const laneOf = (fid: string) => [...fid].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % LANES
 
 export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<unknown> =>
@@ -87,7 +87,7 @@ export const readInTurn = (thread: Thread, fid: string, added?: File): Promise<u
     await read(thread, fid, added)
   })
 
-/** A file's bytes stay on the device where it was added; what it says goes with the thread. */
+/** Tells the person why a file can't be opened. Its bytes are only on the device where it was added; its text is synced. */
 export const tellAbsent = (file?: ThreadAttachment) => {
   if (!file) return coopToast(t('Arquivo não encontrado. Pode ter sido removido.'))
   if (!file.content) return coopToast(t('Este arquivo está no aparelho em que foi adicionado.'))
@@ -103,7 +103,7 @@ export const readAgain = async (thread: Thread, fid: string) => {
 
 const waiting = new Set<string>()
 
-// Another window reads them, and may close before it is done.
+// Another window is reading these files, but may close before it has finished.
 onNewsOf(thread => {
   for (const { fid, extracting, storageId } of thread.attachments) {
     if (!fid || !extracting || !storageId || waiting.has(fid)) continue
@@ -112,7 +112,7 @@ onNewsOf(thread => {
   }
 })
 
-/** Goes on with what was being read when the page closed. */
+/** Continues with the files that were being read when the page closed. */
 export const goOnReading = async () => {
   if (!(await allRead())) return
   for (const thread of state.threads) {

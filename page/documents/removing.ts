@@ -14,14 +14,14 @@ import { addLog, type Thread, type ThreadAttachment } from '../threads/thread'
 import { genFileId } from './files'
 import { readInTurn, stopReading } from './reading'
 
-/** For as long as the person may take a file back, in whichever window, its bytes wait. */
+/** Runs `work` under the file's lock. The offer to undo a removal holds it, so that the bytes aren't deleted before that ends. */
 const whileOffered = <Result>(key: string, work: () => Promise<Result>) => inOneWindow(`velmora-drop ${key}`, work)
 
-/** Removes bytes that no thread shows any more, be it when the page opens again. */
+/** Deletes a file's bytes if no thread shows them any more, at the next start at the latest. */
 const dropBytes = newErrands('velmora-drop', key =>
   whileOffered(key, async () => {
     const isShown = () => state.threads.some(thread => filesOf(thread).includes(key))
-    // It was taken back here, and may be removed again in a moment.
+    // The removal was undone. If the file is removed again, this runs again.
     if (isShown()) return
     await heard()
     if (!(await allRead())) throw new Error('As threads ainda não foram lidas.')
@@ -35,13 +35,13 @@ export const removeAttachment = (thread: Thread, file: ThreadAttachment) => {
   const { storageId: key } = file
   stopReading(file.fid)
   thread.attachments.splice(at, 1)
-  // Other devices hear of it by this entry.
+  // This entry tells other devices of the removal.
   if (file.fid) thread.removed = { ...thread.removed, [file.fid]: now() }
   addLog(thread, 'remove', 'Arquivo removido: {nome}', { nome: file.name })
   void saveThread(thread)
   const offer = async () => {
     if (!(await isTakenBack(t('"{nome}" foi removido.', { nome: file.name })))) return
-    // Under the old id it is gone for good.
+    // The old `fid` counts as removed for good, so the file gets a new one.
     const fid = genFileId(thread)
     thread.attachments.splice(at, 0, { ...file, fid })
     const { files } = draftOf(thread.id)

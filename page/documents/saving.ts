@@ -16,7 +16,7 @@ const ENDINGS: Record<string, string> = {
   'text/html': 'html',
 }
 
-/** Keeps something that a model made with its thread, under a name that the person gives. Answers whether they did. */
+/** Saves what a model has made as a file of the thread, under a name that the person gives. Resolves to false if they cancel. */
 export const saveToFiles = async (thread: Thread, made: Blob): Promise<boolean> => {
   const type = made.type.split(';')[0]
   const isText = type === 'text/html' || type === 'image/svg+xml'

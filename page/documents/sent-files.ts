@@ -7,7 +7,7 @@ import { fileTile } from './prompt-files'
 
 const shown = new WeakMap<Element, string>()
 
-/** Fills a picture element from this device's file store. Another device has the bytes, and shows the name alone. */
+/** Shows a picture from this device's file store. If the bytes are on another device, only the name is shown. */
 export const showStored = (key: string) =>
   ref(element => {
     if (!element || shown.get(element) === key) return
@@ -35,7 +35,7 @@ const card = (file: AttachedFile) => {
     : html`<div class="row sent-file">${fileTile({ name })}${label}</div>`
 }
 
-/** A prompt with the files that went with it. Pictures stand above the others, which are lower. */
+/** A prompt with its files. Pictures have a row of their own, since they are taller. */
 export const sentFiles = ({ attachedFiles = [], content }: ChatMessage) => {
   const pictures = attachedFiles.filter(file => file.storageId)
   const others = attachedFiles.filter(file => !file.storageId)

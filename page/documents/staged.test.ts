@@ -6,7 +6,6 @@ import { wholeThread } from '../threads/thread'
 import { addRecord } from './files'
 import { joinFiles, stage, stagedFiles } from './staged'
 
-// What changes asks for a drawing, and a hidden page waits with it.
 Object.assign(globalThis, { document: { hidden: true } })
 
 const threadWith = (id: number, files: { name: string; content?: string; extractError?: string }[]) => {
@@ -24,7 +23,7 @@ const promptIn = (thread: ReturnType<typeof threadWith>, text: string): Prompt =
   return prompt
 }
 
-test('files go with the prompt of their own thread, once, and a removed one stays behind', () => {
+test('files are sent once, with a prompt of their own thread, and not if they were removed', () => {
   const [one, other] = [threadWith(1, [{ name: 'a.txt' }, { name: 'b.txt' }]), threadWith(2, [{ name: 'a.txt' }])]
   stage(one, [one.attachments[0].fid!, one.attachments[1].fid!, one.attachments[0].fid!])
   expect(stagedFiles(other)).toEqual([])
@@ -33,7 +32,7 @@ test('files go with the prompt of their own thread, once, and a removed one stay
   expect(stagedFiles(one)).toEqual([])
 })
 
-test('a model reads what fits of each file, how much is missing, and why one has no text', () => {
+test('a model gets what fits of each file, how much is missing, and why a file has no text', () => {
   const thread = threadWith(1, [
     { name: 'longo.txt', content: 'x'.repeat(100_000) },
     { name: 'curto.csv', content: 'maçã;12' },

@@ -10,7 +10,7 @@ import { untilRead } from './adding'
 import { fileOf, idOf, isPart, isPicture, lookOf } from './files'
 import { storedFile, tellAbsent } from './reading'
 
-/** A file that was removed from its thread goes with no prompt. */
+/** The files that will be sent with a thread's next prompt, without those that were removed from the thread. */
 export const stagedFiles = (thread: Thread): ThreadAttachment[] =>
   (draftOf(thread.id).files ?? []).flatMap(fid => fileOf(thread, fid) ?? [])
 
@@ -24,25 +24,25 @@ export const unstage = (thread: Thread, fid?: string) => {
   redraw()
 }
 
-/** Lets one of the thread's files go with its next prompt. */
+/** Adds one of the thread's files to its next prompt. */
 export const sendFileCardToChat = async (thread: Thread, file: ThreadAttachment) => {
   if (file.extracting) return coopToast(t('Aguarde: o arquivo ainda está sendo lido.'))
   if (stagedFiles(thread).includes(file)) return coopToast(t('Este arquivo já está anexado ao prompt.'))
-  // A document goes as the text in its record, and only a picture needs its bytes.
+  // A document is sent as the text in its record. Only a picture needs its bytes.
   if (isPicture(file) && !(await storedFile(file))) return tellAbsent(file)
   stage(thread, [idOf(thread, file)])
 }
 
-/** Characters of documents that one prompt carries. */
+/** How many characters of documents are sent with one prompt. */
 const PROMPT_TEXT = 60_000
 
 const textOf = ({ content, contentLength, extractError }: ThreadAttachment, limit: number) => {
-  // A model that isn't told takes the file for an empty one.
+  // Without this, the model would take the file for an empty one.
   if (extractError) return `[${extractError}]`
   return content && content.length > limit ? shortened(content, limit, contentLength).text : (content ?? null)
 }
 
-/** Puts files into the message of a prompt that is about to be sent. */
+/** Adds files to the message of a prompt that is being sent. */
 const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
   const shares = sharesOf(
     files.map(({ content }) => content?.length ?? 0),
@@ -62,13 +62,13 @@ const join = ({ text, message }: Prompt, files: ThreadAttachment[]) => {
     `Referências de ID neste prompt:\n${legend.join('\n')}\n\n${message.promptText ?? text}`.trimEnd()
 }
 
-/** Lets the files that wait in the prompt box go. */
+/** Moves the files from the prompt box into the prompt. */
 export const joinFiles = (prompt: Prompt) => {
   join(prompt, stagedFiles(prompt.thread))
   changeDraft(prompt.thread.id, { files: [] })
 }
 
-/** Lets files of the thread go with a prompt, by their ids, once they are read. */
+/** Adds files of the thread to a prompt by their `fid`s, once they are read. */
 export const attach = async (prompt: Prompt, ids: string[]) => {
   await Promise.all(ids.map(untilRead))
   join(

@@ -6,7 +6,7 @@ import { changeFile, isPicture } from './files'
 
 export const NO_ROOM = 'Este aparelho não tem espaço para guardar o arquivo.'
 
-/** Puts a file's bytes into this device's store, and answers their key; null where it doesn't take them. */
+/** Stores a file's bytes on this device. Resolves to their key, or to null if the device refuses them. */
 export const keepBytes = async (bytes: Blob, name: string, mark: string) => {
   const key = `file_${Date.now()}_${mark}_${name}`
   try {
@@ -18,7 +18,7 @@ export const keepBytes = async (bytes: Blob, name: string, mark: string) => {
   }
 }
 
-/** Stores a file that was just added, and answers whether there is something to read in it. */
+/** Stores a file that was just added. Resolves to true if it has a text to be read. */
 export const storeFile = async (thread: Thread, fid: string, file: File, place: number) => {
   const refuse = (extractError: string) => void changeFile(thread, fid, { extracting: false, extractError })
   if (file.size > MAX_BYTES) return refuse(REASONS.huge)
@@ -27,7 +27,7 @@ export const storeFile = async (thread: Thread, fid: string, file: File, place: 
   const stays = changeFile(thread, fid, { storageId })
   if (!stays && storageId) await fileStorage.delete(storageId)
   if (!stays || !isPicture(file)) return stays
-  // It waits for no other file: there is nothing to read in it.
+  // A picture has no text, so it needn't wait until other files are read.
   const { reason } = await readFileContent(file)
   changeFile(thread, fid, { extracting: false, ...(reason && { extractError: reason }) })
 }

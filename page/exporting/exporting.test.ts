@@ -36,7 +36,7 @@ test.each([
   ['x', 'htmlx', false],
 ])('%j in %s can be looked at: %s', (code, language, expected) => expect(vxEhPreview(code, language)).toBe(expected))
 
-test('code stands as it was written, without empty lines around it', () => {
+test('code is exported as it was written, without empty lines around it', () => {
   expect(vxExportCode('\n\n  - [ ] <a>\n', 'md')).toContain('<pre class="code-block">  - [ ] &lt;a&gt;</pre>')
   expect(row(`${F}js\n</pre><script>\n${F}`)).toContain('&lt;/pre&gt;&lt;script&gt;')
 })

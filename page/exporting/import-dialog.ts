@@ -11,17 +11,17 @@ import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { importMemoryFromFile, importThreadKnowledge } from './importing'
 
-/** What was last asked, or else answered, among these messages. */
+/** The text of the last prompt, or of the last message if there is none. */
 const lastWords = (said: ChatMessage[]) => {
   const last = said.findLast(({ role }) => role === 'user') ?? said.at(-1)
   const text = last ? wordsOf(last) : t('Sem mensagens')
   return text.length > 80 ? `${text.slice(0, 80)}…` : text
 }
 
-/** Lets the person choose what to bring into a thread: another one, or a file that was saved. */
+/** Lets the person choose what to import into a thread: another thread, or a file that was saved from one. */
 export const openImportModal = (target: Thread) => {
   const list = () => {
-    // They are still being read from the device.
+    // The threads are still being loaded.
     if (state.cards.length) {
       return html`<p class="row muted" role="status">${spinner()}Lendo suas conversas…</p>`
     }

@@ -18,7 +18,7 @@ import { saveThread } from '../threads/store'
 import { addLog, isVault, type Thread } from '../threads/thread'
 import { readSaved } from './saved'
 
-/** Adds the tags that a thread lacks, and answers them. What else comes of the import will stand at the thread's end. */
+/** Adds the tags that a thread lacks, and returns them. Also scrolls to the thread's end, where the import's result will be. */
 const takeTags = (thread: Thread, tags: string[]) => {
   const added = [...new Set(tags)].filter(tag => !thread.tags.includes(tag))
   thread.tags = [...thread.tags, ...added]
@@ -28,7 +28,7 @@ const takeTags = (thread: Thread, tags: string[]) => {
   return added
 }
 
-/** Whether something can be brought into a thread now. If not, the person learns why. */
+/** Whether something can be imported into a thread now. If not, the person is told why. */
 const isOpen = (thread: Thread) => {
   if (state.answering) {
     tellTaken()
@@ -38,29 +38,29 @@ const isOpen = (thread: Thread) => {
 }
 
 interface Knowledge {
-  /** What the model is to note. */
+  /** The instruction for the model. */
   ask: string
-  /** Whose words follow, and the words. */
+  /** The name of the source, and its text. */
   of: string
   said: string
-  /** What stands over the model's notes, and under them. */
+  /** What the message says above and below the model's notes. */
   head: Said
   foot: Said
   failed: (reason: string | Said) => Partial<ChatMessage>
   log: [text: string, values: Record<string, string>]
 }
 
-/** Characters for which every model has room. */
+/** A number of characters that every model accepts. */
 const SHORT = 6000
 
-/** The end of a conversation, in so many characters: from there it goes on. */
+/** The last characters of a conversation, since it will go on from there. */
 const endOf = (said: string, most: number) => {
   const left = said.length - most
   return left > 0 ? `[... ${amount(left)} caracteres omitidos]\n${said.slice(left)}` : said
 }
 
 const notesAbout = ({ ask, of, said }: Knowledge, { request, signal }: Turn) => {
-  // Many own servers leave out what is too long for them without a word, be it the question.
+  // Many local servers silently cut what is too long for them, perhaps even the instruction.
   const most = request.channel === 'local' ? SHORT : Math.min(said.length, CHAT_HIST_ORCAMENTO)
   return askOfLess(most, SHORT, most => {
     const content = `${ask}\n\n${of}:\n${endOf(said, most)}`
@@ -68,7 +68,7 @@ const notesAbout = ({ ask, of, said }: Knowledge, { request, signal }: Turn) => 
   })
 }
 
-/** Has the thread's own model note what matters, as a message of the thread. */
+/** Has the thread's model note what matters, in a message of the thread. */
 const note = (thread: Thread, knowledge: Knowledge) =>
   takeTurn(thread, async turn => {
     const { head, foot, failed, log } = knowledge
@@ -81,7 +81,7 @@ const note = (thread: Thread, knowledge: Knowledge) =>
     return null
   })
 
-/** Brings what was said in one thread into another one. */
+/** Imports what was said in one thread into another one. */
 export const importThreadKnowledge = async (source: Thread, target: Thread) => {
   if (isVault(source) && !isVault(target)) {
     return tell(
@@ -123,12 +123,12 @@ export const importThreadKnowledge = async (source: Thread, target: Thread) => {
   })
 }
 
-const LARGEST = 100_000_000
+const MAX_FILE = 100_000_000
 
-/** Brings a saved conversation into a thread. */
+/** Imports a saved conversation into a thread. */
 export const importMemoryFromFile = async (file: File, target: Thread) => {
   if (!isOpen(target)) return
-  if (file.size > LARGEST) return tell(t(REASONS.huge))
+  if (file.size > MAX_FILE) return tell(t(REASONS.huge))
   let content: string
   try {
     content = decodeText(new Uint8Array(await file.arrayBuffer()))

@@ -6,7 +6,7 @@ import { vxExportNomeArquivo } from './name'
 
 declare module '../kernel/services' {
   interface Services {
-    /** A thread as a page of its own; answers whether it was made. */
+    /** Downloads a thread as an HTML page. Resolves to whether that worked. */
     exporting?: { vxExportarThread(thread: Thread): Promise<boolean> }
   }
 }

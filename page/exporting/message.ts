@@ -31,16 +31,16 @@ const vxExportMcp = ({ servidor, status, tool, nomeFn, args, resultado, erro, co
       ? label('resultado') +
         vxExportCode(typeof resultado === 'string' ? resultado : JSON.stringify(resultado, null, 2), 'text')
       : '',
-    // What was asked in the Vault loads nothing from strangers, neither now nor where the page is read.
+    // For a call from a private thread, nothing is loaded from other servers, neither for the export nor when that is read.
     cofre ? '' : pictures(mcpImagensDe(resultado)),
     '</div>',
   ].join('')
 }
 
-/** Larger pictures stay where they are. */
-const LARGEST = 10_000_000
+/** Larger pictures aren't embedded, in bytes. */
+const MAX_PICTURE = 10_000_000
 
-/** The page has its pictures in itself: those of this device's file store, and what still stands behind an address. */
+/** Embeds a message's pictures: those in this device's file store, and those with an address, if that still works. */
 const withPictures = async (markup: string) => {
   const template = document.createElement('template')
   template.innerHTML = markup
@@ -58,9 +58,9 @@ const withPictures = async (markup: string) => {
       const address = new URL(picture.getAttribute('src')!, edition.web)
       const answer = await fetch(address, { signal: AbortSignal.timeout(15_000) })
       const bytes = await answer.blob()
-      if (answer.ok && /^image\//.test(bytes.type) && bytes.size < LARGEST) picture.src = await fileToBase64(bytes)
+      if (answer.ok && /^image\//.test(bytes.type) && bytes.size < MAX_PICTURE) picture.src = await fileToBase64(bytes)
     } catch {
-      // Its server doesn't give it to other pages. The export shows it for as long as it stands there.
+      // The picture's server doesn't allow this. The export loads the picture from there, as long as it exists.
     }
   }
   return template.innerHTML
@@ -69,7 +69,7 @@ const withPictures = async (markup: string) => {
 const systemRow = (content: string, inactive?: boolean) =>
   `<div class="vx-msg sys${inactive ? ' inactive' : ''}">${content}</div>`
 
-/** What came with a message, to stand above its words: a picture that was made, or the files of a prompt. */
+/** What is shown above a message's text: a generated picture, or the files of a prompt. */
 const companions = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
   if (genImageUrl) return `<img src="${escapeHtml(new URL(genImageUrl, edition.web).href)}" alt="">`
   const cards = attachedFiles.map(
@@ -79,7 +79,7 @@ const companions = ({ genImageUrl, attachedFiles = [] }: ChatMessage) => {
   return cards.length ? `<div class="msg-attachments">${cards.join('')}</div>` : ''
 }
 
-/** One message as a row of the page; nothing for one that shows nothing. */
+/** A message as HTML; empty if there is nothing to show. */
 export const vxExportMessage = async (message: ChatMessage): Promise<string> => {
   const { role, content = '', isHtml, estrutura, inactive } = message
   if (role === 'system' || message.greeting || message.isWorkspaceContext) return ''
@@ -89,7 +89,7 @@ export const vxExportMessage = async (message: ChatMessage): Promise<string> => 
     const line = `${rotulo ?? ''}${arquivo ? ` — ${arquivo}` : ''}`.trim()
     return systemRow(`<div class="vx-sys">${text(line, 'upload')}</div>`, inactive)
   }
-  // A plan's text is no markup, whatever its message says.
+  // The text of a plan isn't HTML, even if `isHtml` is set.
   if (isHtml && !estrutura) {
     return systemRow(`<div class="vx-raw">${await withPictures(cleanCard(content))}</div>`, inactive)
   }

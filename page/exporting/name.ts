@@ -1,3 +1,3 @@
-/** The thread's title as a name that every file system takes. */
+/** Makes a file name from a thread's title that every file system accepts. */
 export const vxExportNomeArquivo = (title: string) =>
   `${(title.trim() || 'thread').replace(/[\\/:*?"<>|]/g, '').replace(/\s+/g, '_') || 'thread'}.html`

@@ -1,4 +1,4 @@
-// Runs in an exported page, which has nothing else: its theme, and the previews of its code.
+// The only script of an exported page: switches the theme, and shows previews of code.
 ;(() => {
   const root = document.documentElement
   const KEY = 'vx-export-tema'
@@ -7,14 +7,14 @@
     try {
       localStorage.setItem(KEY, theme)
     } catch {
-      // Then the choice lasts for this visit.
+      // Without storage, the choice lasts until the page is closed.
     }
   }
   let theme
   try {
     theme = localStorage.getItem(KEY)
   } catch {
-    // As if nothing was chosen yet.
+    // Without storage, the system's theme applies.
   }
   if (theme !== 'dark' && theme !== 'light')
     theme = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'

@@ -49,8 +49,8 @@ const isRemembered = ({ role, isHtml, isWorkspaceContext, greeting }: ChatMessag
   !isHtml && !isWorkspaceContext && !greeting && !['system', 'mcp'].includes(role)
 
 /**
- * The conversation as data, for an import: no more of it than the page shows. The whole text of a file, or where it lies on this
- * computer, is nothing for whoever gets the page. No text in it can end the element that it stands in.
+ * The conversation as data for an import, without the full texts of files and the paths on this computer, which readers must not
+ * get. `<` is escaped, so that no text can end the script element.
  */
 const memory = ({ title, desc, tags }: Thread, messages: ChatMessage[]) =>
   `<script type="application/json" id="pendrel-memory">${JSON.stringify({
@@ -60,7 +60,7 @@ const memory = ({ title, desc, tags }: Thread, messages: ChatMessage[]) =>
     messages: messages.filter(isRemembered).map(({ role, content, ts, inactive }) => ({ role, content, ts, inactive })),
   }).replaceAll('<', '\\u003c')}</script>`
 
-/** A thread as one page that holds all that it needs. */
+/** Exports a thread as a single HTML page that needs no other files. */
 export const buildThreadExportHtml = async (thread: Thread): Promise<string> => {
   const messages = thread.messages.map(storedForm)
   const rows = (await Promise.all(messages.map(vxExportMessage))).join('')

@@ -5,15 +5,12 @@ import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 import { type ChatMessage, hasFailed } from '../threads/message'
 
-/*
- * A conversation as a page that needs no program to be read. Its class names are a file format: exports of today and of years
- * ago are read by them.
- */
+/* Renders messages for exported and published pages. The class names are a file format: `readSaved` also reads old exports. */
 
 const VX_LANG_PREVIEW = /^(?:html?|svg|xml|xhtml)$/i
 const VX_COMECA_COM_TAG = /^\s*<(?:!doctype|html|head|body|style|script|[a-z][a-z\d-]*[\s>])/i
 
-/** Whether somebody may want to see this code run. */
+/** Whether to offer a preview of this code. */
 export const vxEhPreview = (code: string, language = '') =>
   VX_LANG_PREVIEW.test(language) || VX_COMECA_COM_TAG.test(code)
 
@@ -25,7 +22,7 @@ export const vxExportCode = (code: string, language = '') => {
 }
 
 const vxExportSegment = (text: string) =>
-  // Also those of a list that stands as code.
+  // `withBoxes` also applies to lists inside of code blocks.
   partirFences(withBoxes(text.trim()))
     .map(part => (part.type === 'code' ? vxExportCode(part.code, part.lang) : renderMarkdown(part.value.trim(), true)))
     .join('')
@@ -33,7 +30,7 @@ const vxExportSegment = (text: string) =>
 const summary = (text: string) =>
   `<div class="resumo-block"><span class="resumo-label">${t('Resumo')}</span><div class="resumo-body">${vxExportSegment(text)}</div></div>`
 
-/** What stands in a list is markup. */
+/** The items are HTML. */
 export const listOf = (items: string[]) => `<ul class="md-list">${items.map(item => `<li>${item}</li>`).join('')}</ul>`
 
 const vxExportOptions = (text: string) => {
@@ -43,7 +40,7 @@ const vxExportOptions = (text: string) => {
     : ''
 }
 
-/** A model's text, with the blocks that it marks for the interface. */
+/** Renders a model's text, including its marked blocks, such as options and summaries. */
 export const vxExportRich = (text: string) =>
   segments(text)
     .map(({ type, value }) =>
@@ -71,10 +68,10 @@ const vxExportFontes = ({ sources, knowledge }: Partial<ChatMessage>) => {
   return parts && `<div class="vx-sources">${parts}</div>`
 }
 
-/** What somebody said, below the markup of what came with it; nothing when that is nothing. */
+/** Renders a message, with the HTML `above` its text; empty if there is nothing to show. */
 export const conversationRow = (message: Partial<ChatMessage>, above = '') => {
   const { failure } = message
-  // An answer that isn't whole says so here too.
+  // An incomplete answer says so in the export, too.
   const remark = failure && !hasFailed(message) ? `<p class="md-p"><i>${escapeHtml(failure)}</i></p>` : ''
   const body = above + vxExportRich(message.content ?? '') + remark
   if (!body.trim() && !message.resumo) return ''

@@ -1,13 +1,13 @@
-/** What a saved file holds of a conversation. */
+/** What could be read from a saved conversation. */
 export interface Saved {
   text: string
   tags: string[]
 }
 
-/** Nobody gives a thread more, and each stands on its card. */
+/** A limit for files from others: a thread's card shows all of its tags. */
 const MOST_TAGS = 50
 
-/** The memory of an exported page. Anybody may have written it. */
+/** Parses the data in an exported page. It may come from anybody, so nothing in it is trusted. */
 const remembered = (json: string): Saved | null => {
   try {
     const { messages, tags } = JSON.parse(json)
@@ -25,17 +25,17 @@ const remembered = (json: string): Saved | null => {
   }
 }
 
-/** The element is the page's last one, and no text in it can end it. */
+/** The data is in the page's last script element, and contains no `<`. */
 const memoryOf = (page: string) => {
   const at = page.lastIndexOf('id="pendrel-memory"')
   return at < 0 ? null : remembered(page.slice(page.indexOf('>', at) + 1, page.indexOf('</script', at)))
 }
 
-/** Reads a saved conversation: an exported page by its memory, another page by its text, and any other text as it is. */
+/** Reads a saved conversation: the data of an exported page, the text of another page, or any other text as it is. */
 export const readSaved = (file: string): Saved => {
   const saved = memoryOf(file)
   if (saved) return saved
-  // Notes may begin with a tag, or with an address in such brackets. Read as a page, they would lose all that looks like one.
+  // Notes may begin with a tag or with <https://…>. If they were read as a page, all such text would be lost.
   if (!/^\s*(<!--.*?-->\s*)?<(\?xml|!doctype|html)\b/is.test(file)) return { text: file, tags: [] }
   const page = new DOMParser().parseFromString(file, 'text/html')
   for (const silent of page.querySelectorAll('script, style')) silent.remove()

@@ -9,8 +9,8 @@ import { activeThread } from '../threads/thread'
 const own = ownState('leftByBack', () => ({ screen: null as { view: string; thread?: number } | null }))
 
 /**
- * The browser's Back, and a phone's gesture, lead from any screen to the grid instead of out of the page. For that the
- * history has one entry more than the grid's own, however many threads are opened.
+ * The state of a history entry. Back leads from any screen to the grid instead of leaving the page: for that, the history has a
+ * single entry after the grid's own, marked as `apart`, however many threads are opened.
  */
 interface Entry {
   apart?: boolean
@@ -18,14 +18,14 @@ interface Entry {
 
 const isApart = () => !!(history.state as Entry | null)?.apart
 
-/** Called when the grid goes, or something slides over it. */
+/** Adds the entry that leads back to the grid. Called when another screen replaces the grid, or something opens over it. */
 export const keepWayBack = () => {
   if (!isApart()) history.pushState({ apart: true } satisfies Entry, '')
 }
 
 onOverlay(keepWayBack)
 
-/** Leaves the uppermost dialog, as Escape does. Answers whether there was one. */
+/** Closes the topmost dialog as Escape does. Returns whether there was one. */
 const leaveDialog = () => {
   const dialog = [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1)
   if (dialog?.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close()
@@ -38,17 +38,17 @@ addEventListener('popstate', () => {
   const { view } = state
   const { screen: left } = own
   if (isApart()) {
-    // Forward leads to the screen that Back has left, and nowhere from one that the person has opened since.
+    // Forward returns to the screen that Back has left, unless the person has opened another one since.
     if (view !== 'grid' || !left || isCovered()) return
     return left.thread ? continueThread(left.thread) : showScreen(left.view)
   }
   own.screen = null
-  // What lies over a screen goes first.
+  // Back first closes what is open over the screen.
   if (isCovered()) {
     if (!leaveDialog()) closeDrawers()
     if (view !== 'grid' || isCovered()) history.forward()
   }
-  // The person had come back to the grid by themselves: now they want to leave.
+  // The person was on the grid already, and wants to leave the page.
   else if (view === 'grid') history.back()
   else {
     own.screen = { view, thread: view === 'chat' ? activeThread()?.id : undefined }

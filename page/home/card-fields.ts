@@ -8,10 +8,7 @@ import type { Listed } from '../threads/cards'
 import { folderById, folderDisplayName } from '../threads/folder'
 import { limitWords } from './title-words'
 
-/**
- * The text of a field that is edited in place: `.value=${typed(text)}`. A field that has the focus belongs to the
- * person who types; it takes the stored text again once it was left.
- */
+/** The text of a field that is edited in place: `.value=${typed(text)}`. While the field has the focus, its text stays. */
 class Typed extends Directive {
   render(text: string) {
     return text
@@ -25,7 +22,7 @@ class Typed extends Directive {
 }
 export const typed = directive(Typed)
 
-/** Enter keeps what was typed, Escape gives it up. */
+/** Enter saves the text of a field, and Escape restores the `stored` one. */
 const leaveOnKey = (stored: string) => (event: KeyboardEvent) => {
   if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
   event.preventDefault()
@@ -34,7 +31,7 @@ const leaveOnKey = (stored: string) => (event: KeyboardEvent) => {
   field.blur()
 }
 
-/** What stood in the title before the last key. */
+/** The title before the last input. */
 let before = ''
 
 const limitTitle = (event: InputEvent) => {
@@ -45,7 +42,7 @@ const limitTitle = (event: InputEvent) => {
   field.setSelectionRange(limited.caret, limited.caret)
 }
 
-/** An empty title is no name, so the last one stays. */
+/** Stores a title that was edited. If it is empty, the field shows the last one again. */
 const storeTitle = ({ id, title }: Listed, event: Event) => {
   const field = event.target as HTMLInputElement
   const text = field.value.trim()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { wholeThread } from '../threads/thread'
 import { roomFor } from './card-lines'
 
-test('cards that aren’t drawn keep the room of their rows, of which the fullest card counts', () => {
+test('cards that aren’t drawn keep the height of their rows, which depends on the tallest card in each', () => {
   const described = wholeThread({ desc: 'Texto' })
   const full = wholeThread({ desc: 'Texto', tags: ['casa'] })
   const branch = wholeThread({ ...full, kind: 'cofre', branchOf: { code: 'ABC123', title: 'Origem' } })

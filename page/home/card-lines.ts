@@ -1,10 +1,10 @@
 import type { Listed } from '../threads/cards'
 import { folderById } from '../threads/folder'
 
-/** What stands between a card's name and its foot. */
+/** What a card shows between its name and its footer. */
 interface Lines {
   about: boolean
-  /** Project, tags, the other side of a pair, and who works on it together. */
+  /** Project, tags, a linked thread, and the people in its room. */
   filed: boolean
   seal: boolean
 }
@@ -15,12 +15,12 @@ const linesNow = ({ desc, folder, tags, kind, branchOf, privateBranch, coopRoom,
   seal: !!branchOf && kind === 'cofre',
 })
 
-/** Description and the rest have a line each when there are both; otherwise one line has room for what may still come. */
+/** How many lines a card has beyond the first. The description and the rest only need one each if the card has both. */
 const moreLines = ({ about, filed, seal }: Lines) => Number(about && filed) + Number(seal)
 
 const drawn = new WeakMap<Listed, Lines>()
 
-/** While a button is pressed they stay as they are: a new line would take the button from under the pointer. */
+/** What a card shows. It stays the same while a button is pressed: a new line would move the button away from the pointer. */
 export const linesOf = (thread: Listed): Lines => {
   const known = drawn.get(thread)
   if (known && document.getElementById('gridView')?.matches(':active')) return known
@@ -29,7 +29,7 @@ export const linesOf = (thread: Listed): Lines => {
   return lines
 }
 
-/** By how many lines all rows of these cards together are higher than the lowest card, as a style for one to four columns. */
+/** How many lines all rows of these cards have beyond one each, as style properties for one to four columns. */
 const linesIn = (threads: Listed[]) => {
   const all = [0, 0, 0, 0]
   const row = [0, 0, 0, 0]
@@ -48,8 +48,8 @@ const linesIn = (threads: Listed[]) => {
 const counted = new WeakMap<Listed[], string>()
 
 /**
- * What gives cards that aren't drawn the room that they take, as a style. It is worked out once a list: the grid makes new
- * ones when its threads may have changed.
+ * Style properties that keep the height of cards which aren't drawn. They are cached by list: the grid makes a new one whenever
+ * its threads may have changed.
  */
 export const roomFor = (threads: Listed[], hasTile: boolean) => {
   let lines = counted.get(threads)

@@ -9,7 +9,7 @@ const face = (member: NonNullable<Listed['coopMembers']>[number]) => {
   return coopFace(member, member.online === false ? t('{nome} (desconectado)', { nome: name }) : name)
 }
 
-/** Who works on the thread together, as they were when the room was last open. */
+/** The people in the thread's room, as they were when it was last open. */
 export const coopMembers = (thread: Listed) => {
   const members = Array.isArray(thread.coopMembers) ? thread.coopMembers : []
   if (!members.length) {

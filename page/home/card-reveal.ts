@@ -1,9 +1,9 @@
 import { redraw } from '../kernel/markup'
 
 /**
- * Which card shows what the others hide. On touch, the one that somebody is at has `fields` that a finger hits. Archiving and
- * deleting, its `actions`, hide behind a small trigger, which shows while the pointer is over the card or the focus in it;
- * on touch, after a long press too (`trigger`).
+ * The ids of the cards that show more than others. `fields`: on touch screens, the card in use, whose fields are as high as a
+ * finger. `actions`: archive and delete, in the place of a small button. `trigger`: that button after a long press; without one,
+ * it shows while the pointer or the focus is on the card.
  */
 const shown: Record<'fields' | 'trigger' | 'actions', number | null> = { fields: null, trigger: null, actions: null }
 
@@ -18,7 +18,7 @@ export const hasFields = (id: number) => touch.matches && shown.fields === id
 export const hasTrigger = (id: number) => shown.trigger === id
 export const hasActions = (id: number) => shown.actions === id
 
-/** Puts the actions in the place of their trigger. */
+/** Shows the actions of a card, or hides them. */
 export const toggleArchiveReveal = (id: number) => {
   show('actions', shown.actions === id ? null : id)
   redraw(() => document.querySelector<HTMLElement>('.archive-button')?.focus())
@@ -31,7 +31,7 @@ const idAt = (event: Event) => {
   return card ? Number(card.dataset.id) : null
 }
 
-// Whoever is on the way to the foot wants to open the thread: the card stays as it is until that is done.
+// A press on the footer opens the thread. The card must not change its height before that is done.
 addEventListener('focusin', event => {
   const id = idAt(event)
   if (id !== shown.fields) show('fields', inside(event, 'footer') ? null : id)
@@ -44,7 +44,7 @@ addEventListener(
   true,
 )
 addEventListener('keydown', event => {
-  // A question that one of the actions asked is answered first, and gives the focus back to it.
+  // Escape first closes a dialog that one of the actions has opened.
   if (event.key !== 'Escape' || document.querySelector('dialog[open]')) return
   const card = inside(event, '.archive-button, .delete-button-tile')?.closest('.card')
   show('actions', null)

@@ -8,10 +8,10 @@ import type { Listed } from '../threads/cards'
 import { typed } from './card-fields'
 import { alongRow } from './card-ways'
 
-/** The thread whose card has one chip more than tags: the new one, until the person leaves it. */
+/** The thread whose card has an extra chip for a new tag, until the person leaves the chip. */
 const own = ownState('cardTags', () => ({ tagAddedTo: null as number | null }))
 
-/** The tags that each card shows. Those that come while somebody types in one of them wait until they have left it. */
+/** The tags that each card shows. While somebody edits one of them, changes from elsewhere have to wait. */
 const shown = new WeakMap<Listed, string[]>()
 
 const tagsOn = (thread: Listed) => {
@@ -24,7 +24,7 @@ const tagsOn = (thread: Listed) => {
 
 const rowOf = (event: Event) => (event.target as Element).closest<HTMLElement>('.tags-container')!
 
-/** The row's chips, as they read now, become the thread's tags. */
+/** Stores what the chips of a row say as the tags of the thread. */
 const syncTagsFromCard = (thread: Listed, row: HTMLElement, without?: Element | null) => {
   const known = shown.get(thread)!
   const chips = [...row.querySelectorAll('.tag-text')].filter(chip => chip !== without)
@@ -44,13 +44,13 @@ const addTagToCard = ({ id }: Listed, row: HTMLElement) => {
   })
 }
 
-/** A row that nobody is at begins with its first tag, however far it was moved. */
+/** Scrolls a row back to its first tag, once neither the pointer nor the focus is in it. */
 const backToFirst = (event: Event) => {
   const row = event.currentTarget as HTMLElement
   if (!row.matches(':hover, :focus-within')) row.querySelector('.tag-list')!.scrollLeft = 0
 }
 
-/** Enter goes on to the next tag; Escape leaves this one as it was, or takes it away when it is new. */
+/** Enter saves the tag and adds a new one. Escape restores it, or removes it if it is new. */
 const handleTagKey = (thread: Listed, tag: string | undefined, event: KeyboardEvent) => {
   if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
   event.preventDefault()
@@ -61,7 +61,7 @@ const handleTagKey = (thread: Listed, tag: string | undefined, event: KeyboardEv
   if (event.key === 'Enter') addTagToCard(thread, row)
 }
 
-/** `tag` is undefined for the new one. Whoever uses the keyboard takes a tag away by emptying it. */
+/** The chip of a tag; `tag` is undefined for a new one. By keyboard, a tag is removed by clearing its text. */
 const chip = (
   thread: Listed,
   tag: string | undefined,
@@ -84,18 +84,18 @@ const chip = (
     title="Remover tag"
     aria-label="${t('Remover tag')}: ${tag ?? t('nova tag')}"
     @click=${(event: MouseEvent) => {
-      // By the second click of a double one, the next tag stands here.
+      // At the second click of a double click, the next tag is in this place.
       if (event.detail > 1) return
       syncTagsFromCard(thread, rowOf(event), (event.currentTarget as Element).previousElementSibling)
     }}
   >–</button>
 </span>`
 
-/** The tags of a card, edited where they stand, behind what else stands in their row. The first of all is a stop of the Tab key. */
+/** The tags of a card, edited in place, behind the chip `first`, if there is one. The Tab key stops only at the first chip. */
 export const cardTags = (thread: Listed, first: unknown) => {
   const { id } = thread
   const tags: (string | undefined)[] = tagsOn(thread)
-  // In one list, the new chip stays the same element as it becomes a tag, which happens in the middle of a click on its button.
+  // In one list with the others, the new chip keeps its element when it becomes a tag, perhaps in the middle of a click.
   const chips = own.tagAddedTo === id ? [...tags, undefined] : tags
   return html`<div
     class="row tags-container"

@@ -8,7 +8,7 @@ const writers = inLocale(locale => ({
   near: new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }),
 }))
 
-/** A time as people say it: "hoje, 07:53", "ontem, 22:29", "28 de dez.", and with the year once that is another one. */
+/** A time as people say it: "hoje, 07:53", "ontem, 22:29", "28 de dez.", and with the year if it isn't this one. */
 export const shortTime = (time: number): string => {
   if (Number.isNaN(time)) return ''
   const { clock, day, date, near } = writers()
@@ -18,5 +18,5 @@ export const shortTime = (time: number): string => {
   return (then.getFullYear() === today.getFullYear() ? day : date).format(then)
 }
 
-/** The same to the second, for who points at it. */
+/** A time to the second, for the tooltip. */
 export const wholeTime = (time: number) => `${t('Atualizado:')} ${fmtDateTime(time)}`

@@ -5,7 +5,7 @@ const WAYS: Record<string, [across: number, down: number]> = {
   ArrowDown: [0, 1],
 }
 
-/** The way that an arrow key shows, unless it is a shortcut or belongs to a text that is being composed. */
+/** The direction of an arrow key. Undefined for shortcuts, and while an input method is composing. */
 const wayOf = (event: KeyboardEvent) =>
   event.isComposing || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey ? undefined : WAYS[event.key]
 
@@ -19,12 +19,12 @@ const edge = (one: HTMLElement) => one.getBoundingClientRect().right
 
 const cardButtons = () => [...document.querySelectorAll<HTMLElement>('.card .continue-btn')]
 
-/** From the search to the first card that it found. */
+/** Moves the focus from the search field to the first card that was found. */
 export const toFirstCard = (event: KeyboardEvent) => {
   if (wayOf(event)?.[1] === 1) goTo(cardButtons()[0], event)
 }
 
-/** From the button of one card to that of the next, past all that can be changed on them. */
+/** Moves the focus from one card's main button to the next one's, past all other controls on them. */
 export const toNextCard = (event: KeyboardEvent) => {
   const way = wayOf(event)
   if (!way) return
@@ -42,13 +42,13 @@ const isDone = ({ textContent }: HTMLElement, across: number) => {
   return selection.focusOffset === (across < 0 ? 0 : textContent!.length)
 }
 
-/** A row of small controls is one stop of the Tab key, its first; the arrow keys lead to the others. */
+/** Arrow keys lead through a row of small controls, of which the Tab key reaches only one. */
 export const alongRow = (event: KeyboardEvent) => {
   const across = wayOf(event)?.[0]
   const here = event.target as HTMLElement
   if (!across || (here.isContentEditable && !isDone(here, across))) return
   const all = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>('button:not(.delete-tag), .tag-text')]
-  // The buttons stand from the right to the left.
+  // The buttons of a card are laid out from right to left.
   if (edge(all[0]) > edge(all.at(-1)!)) all.reverse()
   goTo(all[all.indexOf(here) + across], event)
 }

@@ -21,8 +21,8 @@ import { shortTime, wholeTime } from './card-time'
 import { alongRow, toNextCard } from './card-ways'
 
 /**
- * A button that is a picture alone, and says to screen readers which thread it is for. A mark is one that can be set: of both,
- * the Tab key stops at the one on the card's edge.
+ * An icon button whose name tells screen readers which thread it is for. With `isSet` it is a toggle, a heart or a pin: the Tab
+ * key stops only at the one that is on the card's edge.
  */
 const button = (
   thread: Listed,
@@ -40,7 +40,7 @@ const button = (
     @click=${act}
   >${icon(picture)}</button>`
 
-/** The card moves, and the focus with it; the page only follows somebody who uses the keyboard. */
+/** Pinning moves the card, and the focus goes along. The page only scrolls there for people who use the keyboard. */
 const pin = ({ id, pinned }: Listed, event: MouseEvent) => {
   void pinThread(id, !pinned)
   const moved = () => document.querySelector<HTMLElement>(`.card[data-id="${id}"] .pin`)
@@ -82,7 +82,7 @@ const downloadButton = (thread: Listed) => {
   return button(thread, lastDownloaded ? 'downloaded' : '', 'download', name, () => downloadThreadHtml(id))
 }
 
-/** Lets the person delete a thread. */
+/** Deletes a thread, after a confirmation. */
 const deleteThread = async ({ id, title, archived }: Listed) => {
   const text = archived
     ? 'Excluir permanentemente a thread "{titulo}"?\n\nEsta ação não pode ser desfeita. As mensagens e o histórico serão perdidos.'
@@ -101,7 +101,7 @@ const deleteThread = async ({ id, title, archived }: Listed) => {
 const deleteButton = (thread: Listed) =>
   button(thread, 'delete-button-tile', 'trash-2', t('Excluir permanentemente'), () => deleteThread(thread))
 
-/** What can be done with a thread, from the right to the left. */
+/** The buttons of a card, from right to left. */
 const marks = (thread: Listed) => {
   const { id, fav, pinned, archived } = thread
   if (hasActions(id) && !archived) {
@@ -110,7 +110,7 @@ const marks = (thread: Listed) => {
   }
   const heart = button(thread, 'heart', 'heart', t('Favorito'), () => favourThread(id, !fav), !!fav)
   const needle = button(thread, 'pin', 'pin', t('Fixar'), event => pin(thread, event), !!pinned)
-  // What is set stands at the card's edge, with nothing unseen beside it.
+  // A button that is set always shows, so it comes first, at the card's edge: hidden ones would leave a gap there.
   return html`
     ${pinned ? [needle, heart] : [heart, needle]}
     ${services.exporting ? downloadButton(thread) : ''}
@@ -141,13 +141,13 @@ const archivedFoot = (thread: Listed) => html`<footer>
   >Restaurar</button>
 </footer>`
 
-/** The whole line opens the thread, for whoever taps on it. */
+/** The footer. A click anywhere in it opens the thread. */
 const foot = (thread: Listed) => html`<footer class="opens" @click=${() => continueThread(thread.id)}>
   ${facts(thread)}
   <button class="minor continue-btn" aria-label="${t('Abrir')}: ${thread.title}" @keydown=${toNextCard}>Abrir</button>
 </footer>`
 
-/** A thread of the grid. Its texts are edited where they stand, and its foot opens it: the first stop of the Tab key on it. */
+/** A thread's card. Its texts are edited in place. The footer comes first in the markup, and so in the order of the Tab key. */
 export const renderThreadCard = (thread: Listed) => {
   const { id, title, fav, pinned, archived, branchOf } = thread
   const pair = corDoPar(thread)

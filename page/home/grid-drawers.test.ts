@@ -15,12 +15,12 @@ test.each([
   [15 * 24, 'm_2026_11', 'Dezembro de 2026', 100],
   [24 * 365, 'm_2025_11', 'Dezembro de 2025', 112],
   [Number.NaN, 'older', 'Mais antigas', 9999],
-])('a thread of %s hours ago stands in %s', (hours, key, name, order) => {
+])('a thread from %s hours ago is in the drawer %s', (hours, key, name, order) => {
   const bucket = threadDateBucket(present - hours * HOUR, present)
   expect([bucket.key, bucket.name, bucket.order]).toEqual([key, name, order])
 })
 
-test('drawers stand by time and keep the order of the list, whatever comes first in it', () => {
+test('drawers are sorted by time, and the threads in them keep the order of the list', () => {
   const thread = (id: number, hours: number) => wholeThread({ id, updatedTs: present - hours * HOUR })
   const drawers = threadDrawers([thread(1, 900), thread(2, 1), thread(3, 30), thread(4, 2)], present)
   expect(drawers.map(({ key, threads }) => [key, threads.map(({ id }) => id)])).toEqual([

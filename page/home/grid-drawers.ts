@@ -6,9 +6,9 @@ import { dateOf, type Listed } from '../threads/cards'
 export interface Drawer {
   key: string
   name: string
-  /** Lower stands first. */
+  /** Lower comes first. */
   order: number
-  /** When its month began, where it is one. */
+  /** When the month began, for the drawer of a month. */
   from?: number
   threads: Listed[]
 }
@@ -22,7 +22,7 @@ const monthName = (date: Date) => {
   return name.charAt(0).toLocaleUpperCase(i18nLocale()) + name.slice(1)
 }
 
-/** The drawer of a time, given the present one. */
+/** The drawer for a time. `present` is the current one. */
 export const threadDateBucket = (time: number, present: number): Omit<Drawer, 'threads'> => {
   if (Number.isNaN(time)) return { key: 'older', name: t('Mais antigas'), order: 9999 }
   const hours = (present - time) / HOUR
@@ -36,7 +36,7 @@ export const threadDateBucket = (time: number, present: number): Omit<Drawer, 't
     key: `m_${date.getFullYear()}_${date.getMonth()}`,
     order: 100 + months,
     from: new Date(date.getFullYear(), date.getMonth()).getTime(),
-    // Writing a date in words is slow, so only a drawer that is near the screen does it.
+    // A getter, since formatting a date is slow: only drawers near the visible area need it.
     get name() {
       return monthName(date)
     },
@@ -49,7 +49,7 @@ export const threadDrawers = (threads: Listed[], present = now()): Drawer[] => {
   let before = 0
   for (const thread of threads) {
     const time = dateOf(thread)
-    // Most stand in the month of the one before them, and finding out a month is slow.
+    // Most threads are from the same month as the one before, and working out a month is slow.
     if (!drawer?.from || !(time >= drawer.from && time <= before)) {
       const bucket = threadDateBucket(time, present)
       drawer = drawers.get(bucket.key)

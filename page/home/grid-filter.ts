@@ -13,18 +13,18 @@ const TITLES = {
   tags: 'Explorar Tags',
 }
 
-/** What the top bar calls the grid. */
+/** The grid's title in the top bar. */
 export const gridTitle = () => {
   if (state.currentTag) return t('Tag: {tag}', { tag: state.currentTag })
   const filter = shownFilter()
   return filter === 'folder' ? folderDisplayName(folderById(state.currentFolder)) || t('Projeto') : t(TITLES[filter])
 }
 
-/** The same above the cards, where no sidebar shows what it is. */
+/** The title above the cards, for the narrow layout, where no sidebar shows that it is a project. */
 export const gridViewTitle = () =>
   shownFilter() === 'folder' ? t('Projeto: {nome}', { nome: gridTitle() }) : gridTitle()
 
-/** How far the grid is scrolled, also while a thread is open. */
+/** The grid's scroll position, which is kept while a thread is open. */
 export const gridPlace = { top: 0 }
 
 const toTop = () => {
@@ -48,14 +48,14 @@ export const filterByFolder = (id: string) => show('folder', id)
 /** Shows the threads that have exactly this tag. */
 export const searchByTag = (tag: string) => show('active', null, tag)
 
-/** Those who hear the page learn what came of a search once they have stopped typing. */
+/** Has screen readers announce how many threads were found, once the person has stopped typing. */
 const tellFound = () => {
   const { length: n } = getFilteredThreads()
   if (state.currentSearch) announce(n ? t('Threads encontradas: {n}', { n }) : t('Não achei nada com isso'))
 }
 let resting = 0
 
-/** Searches as the person types. A text brings the grid back from another screen; clearing it doesn't. */
+/** Searches as the person types. Typing leads from another screen to the grid, but clearing the field doesn't. */
 export const handleSearch = (text: string) => {
   state.currentTag = ''
   state.currentSearch = text

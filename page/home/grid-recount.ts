@@ -10,8 +10,8 @@ let asked = false
 let later = 0
 
 /**
- * The same number for a whole drawing, and a new one ten times a second at most. After a burst of drawings comes one
- * more with a new number, so that a page at rest shows what is true.
+ * A number that changes ten times a second at most, and never during a drawing. If it was too early for a change, another drawing
+ * follows, so that the page ends up with current values.
  */
 const recount = () => {
   if (asked) return count
@@ -31,14 +31,14 @@ const recount = () => {
   return count
 }
 
-// What a person just did with a thread shows in the next drawing.
+// What the person does to a thread shows in the next drawing.
 onAction(() => {
   counted = -OFTEN
 })
 
 /**
- * Keeps something that is worked out from all threads, for views that are drawn in every frame while a reply arrives.
- * A change of the list, or of what it `depends` on, shows at once; one inside a thread within a tenth of a second.
+ * Caches a value that is derived from all threads, since views are drawn in every frame while an answer arrives. A change of the
+ * list, or of what `depends` returns, counts at once; a change inside a thread within a tenth of a second.
  */
 export const recounted = <T>(work: () => T, depends: () => unknown[] = () => []) => {
   let value: T

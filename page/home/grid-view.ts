@@ -23,7 +23,7 @@ import { searchField } from './search-field'
 import { threadSummary } from './side-summary'
 import { renderTagsView } from './tags-cloud'
 
-// A browser's first date takes it as long as a screen full of cards. It is written while those are still being read.
+// Formatting the first date takes a browser as long as drawing a screen full of cards. This does it while threads are being read.
 requestIdleCallback(() => fmtDateTime(Date.now()))
 
 /** Drawers that the person closed, in every view, until the page reloads. */
@@ -34,10 +34,10 @@ const toggleDrawer = (key: string) => {
   redraw()
 }
 
-/** As many cards as a nameless drawer holds. */
+/** How many cards a drawer without a name holds. */
 const MOST = 120
 
-/** The threads of the grid in their drawers. Those that were searched for or set apart stand in one row of nameless ones. */
+/** The threads of the grid in their drawers. Search results, favourites and archived threads are in drawers without names. */
 const shown = (): Drawer[] => {
   const threads = getFilteredThreads()
   if (!state.currentSearch && (state.currentFilter === 'active' || state.currentFilter === 'folder')) {
@@ -54,7 +54,7 @@ const sorted = recounted(shown, chosen)
 
 let held: { drawers: Drawer[]; chosen: string } | null = null
 
-/** While somebody types in a card, or chooses its folder, no card moves. */
+/** The drawers to show. They stay the same while somebody edits a card, so that no card moves. */
 const drawersNow = () => {
   const edited = document.activeElement?.matches('.card :is(input, select, .tag-text)')
   const same = JSON.stringify(chosen())
@@ -62,15 +62,15 @@ const drawersNow = () => {
   return held.drawers
 }
 
-/** Whole rows in every width, since the grid has one to four columns. */
+/** How many cards are drawn together: whole rows, whether the grid has one, two, three or four columns. */
 const BLOCK = 12
 
-/** About as many cards as the window shows. They stand in the page with its first drawing, and the others come right behind them. */
+/** Roughly how many cards fit into the window. Only these are in the page's first drawing; the others follow right after. */
 let first = BLOCK
 const fitFirst = () => {
   const { clientWidth = 0, clientHeight = 0 } = document.querySelector('.main') ?? {}
   const columns = Math.min(4, Math.max(1, Math.floor(clientWidth / 343)))
-  // Above them stand the last thread and a drawer's name.
+  // The last thread and a drawer's name take some room above the cards.
   first = columns * Math.ceil(Math.max(1, clientHeight - 160) / 133)
 }
 
@@ -146,7 +146,7 @@ const emptyState = () => {
   </div>`
 }
 
-/** Threads that are still being read, or come from the cloud, may be what is looked for. */
+/** Shows while threads are being read or come from the cloud: the one that the person is looking for may be among them. */
 const reading = () => html`<p class="row muted" role="status">${spinner()}Lendo suas conversas…</p>`
 
 const cards = () => {
@@ -157,7 +157,7 @@ const cards = () => {
   const mayCome = (state.currentSearch || !state.threads.length) && services.sync?.isArriving()
   if (!drawers.length) return mayCome ? reading() : emptyState()
   let before = 0
-  // Another list begins with its own first cards, however many of the last one's were near.
+  // With keys, another list begins with its own first cards, and not with as many as were near in the last one.
   return repeat(
     drawers,
     ({ key, order }) => key || order,
@@ -169,7 +169,7 @@ const cards = () => {
   )
 }
 
-/** The way back into the thread that somebody wrote in last. */
+/** A button that leads back to the thread in which the person wrote last. */
 const renderLastThreadSummary = () => {
   const thread = threadSummary().recent[0]
   if (!thread) return html`<p class="ready">Tudo pronto pra começar! Que tal criar sua primeira thread?</p>`
@@ -184,7 +184,7 @@ const renderLastThreadSummary = () => {
   </section>`
 }
 
-/** Comes back from an open thread to where the person left the grid. */
+/** Restores the scroll position when the grid shows again. */
 const scroller = (element?: Element) => element && queueMicrotask(() => element.scrollTo(0, gridPlace.top))
 
 screens.add({

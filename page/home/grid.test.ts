@@ -50,7 +50,7 @@ describe.each([
     ['trab', 'tags', []],
     ['05/03', 'data', ['data']],
     ['05/03', 'threads', []],
-    // The greeting, and the markup of cards, are nobody's words.
+    // Greetings and the markup of cards aren't searched.
     ['parceiro', 'geral', []],
     ['chat-doc-card', 'geral', []],
     ['ação (', 'geral', ['fala']],
@@ -75,7 +75,7 @@ describe.each([
   })
 })
 
-test('whoever mistypes and goes back finds again what was there', async () => {
+test('after a typo is corrected, the search finds the same thread again', async () => {
   state.threads = [thread('conversa', 1, { messages: [newMessage({ role: 'user', content: 'um girassol' })] })]
   await prepareSearch()
   const found = ['gir', 'girx', 'girxa', 'gir', 'gira', 'xa'].map(typed => {
@@ -85,7 +85,7 @@ test('whoever mistypes and goes back finds again what was there', async () => {
   expect(found).toEqual([1, 0, 0, 1, 1, 0])
 })
 
-test('a message that came after the preparation is found too', async () => {
+test('a message that arrives after `prepareSearch` is found, too', async () => {
   const one = thread('conversa', 1)
   state.threads = [one]
   state.currentSearch = 'girassol'
@@ -95,7 +95,7 @@ test('a message that came after the preparation is found too', async () => {
   expect(shown()).toEqual(['conversa'])
 })
 
-test('pinned ones come first, then who was written in last, not who was edited last', () => {
+test('pinned threads come first, then those with the newest messages, whichever was edited last', () => {
   const written = (ts: number) => ({ messages: [newMessage({ role: 'user', content: '', ts })] })
   state.threads = [
     thread('editada agora', 90, written(10)),

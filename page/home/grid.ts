@@ -16,7 +16,7 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ currentFilter: 'active', currentFolder: null, currentTag: '' }))
 
-/** What the grid shows. A folder that was removed, perhaps in another window, gives way to all threads. */
+/** The filter that applies. If the chosen folder was removed, perhaps in another window, that is all threads. */
 export const shownFilter = (): ThreadFilter =>
   state.currentFilter === 'folder' && !folderById(state.currentFolder) ? 'active' : state.currentFilter
 
@@ -27,7 +27,7 @@ const isShown = (thread: Listed, filter: ThreadFilter) => {
   return filter !== 'folder' || thread.folder === state.currentFolder
 }
 
-/** Each private branch right after its origin; one whose origin is not in the list keeps its place. */
+/** Moves each private branch right behind its origin. One whose origin isn't in the list keeps its place. */
 const agruparRamosJuntoDaOrigem = (threads: Listed[]): Listed[] => {
   if (!threads.some(thread => thread.branchOf)) return threads
   const codes = new Set(threads.map(shownCode))

@@ -9,7 +9,7 @@ import { openNewThread } from '../threads/open'
 frame.corner.add({
   name: 'new-thread',
   order: 10,
-  // A screen with a sidebar of its own is about something else.
+  // Screens with a sidebar of their own aren't about threads.
   view: () =>
     screens.get(state.view)?.side
       ? nothing

@@ -15,10 +15,10 @@ import { activate, continueThread, deactivate, keepPrompt } from '../threads/ope
 import { activeThread, type Thread } from '../threads/thread'
 import { isUnused } from '../threads/virgin'
 
-/** What stands under the prompt box until something was said. */
+/** Pieces below the prompt box, until the conversation begins. */
 export const openChatFoot = newTable<Piece>()
 
-/** Whoever comes back to the grid has left every thread but the one that its chat shows. */
+/** Called when the grid shows: opens the thread of its chat, and closes any other one. */
 export const enterOpenChat = () => {
   const { openChat } = state
   if (openChat && !openChat.archived && state.threads.includes(openChat)) activate(openChat)
@@ -26,8 +26,8 @@ export const enterOpenChat = () => {
 }
 
 /**
- * A conversation stays as the thread that it is. Files alone are none: they go, if the person means that, and what was typed
- * waits for the next one.
+ * Starts a new conversation. The last one stays as a thread, unless it only holds files: then it is deleted, once the person has
+ * confirmed that, and the text in the prompt box stays for the new one.
  */
 const openChatNovaConversa = async () => {
   const thread = activeThread()
@@ -52,8 +52,8 @@ const openWhole = ({ id }: Thread) => {
 }
 
 /**
- * The chat of the start screen: an ordinary thread, made by its first prompt, in the chat's own list and prompt box. What is
- * done with single messages is done in the whole thread.
+ * The chat beside the grid: an ordinary thread, which its first prompt creates. The actions for single messages are only
+ * available in the full view of the thread.
  */
 export const openChat = () => {
   if (isMobileLayout() && state.drawer !== 'right') return ''

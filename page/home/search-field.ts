@@ -11,7 +11,7 @@ import { prepareSearch, SEARCH_SCOPES, type SearchScope } from './search'
 
 declare module '../kernel/state' {
   interface State {
-    /** The field stands over the page, and not in the grid's top bar: whoever opened it there searches from another screen. */
+    /** True while the field is open over another screen, and not in the grid's top bar. */
     searchFloats: boolean
   }
 }
@@ -33,7 +33,7 @@ shortcuts.add({
   key: 'f',
   when() {
     const input = field()
-    // Pressed again in the field, it is the browser's own search that the person wants; a dialog covers the field.
+    // Pressed again in the field, the keys open the browser's own search. While a dialog is open, the field can't be used.
     const isFree = !!input && input !== document.activeElement && !input.closest('[inert]')
     return isFree && !document.querySelector('dialog[open]')
   },

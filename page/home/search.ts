@@ -23,15 +23,15 @@ declare module '../kernel/state' {
 }
 accountState(() => ({ currentSearch: '', searchScope: 'geral' }))
 
-/** Markup of cards is nobody's words, and a word of the greeting would find every thread. */
+/** Whether a message is searched. The markup of cards isn't, nor are greetings, whose words would find every thread. */
 const isSaid = ({ content, isHtml, greeting }: ChatMessage) => !isHtml && !greeting && typeof content === 'string'
 
-/** What was said in a thread, in lower case, as it was at that time and length. */
+/** The text of a thread's messages in lower case, cached for as long as its time and number of messages stay the same. */
 interface Talk {
   at: number
   length: number
   text: string
-  /** What was last looked for in vain. No longer search with this in it finds anything there either. */
+  /** The last text that wasn't found here. A longer one that contains it can't be found either. */
   lacks?: string
 }
 const talks = new WeakMap<Thread, Talk>()
@@ -41,7 +41,7 @@ const talkOf = (thread: Thread): Talk => {
   const { length } = messages
   const known = talks.get(thread)
   if (known?.at === at && known.length === length) return known
-  // Joined by line breaks, which nobody can type into the search field.
+  // Nobody can type a line break into the search field, so no search matches across messages.
   const text = messages.filter(isSaid).map(message => message.content)
   const talk = { at, length, text: text.join('\n').toLowerCase() }
   talks.set(thread, talk)
@@ -55,7 +55,7 @@ const says = (talk: Talk, wanted: string) => {
   return found
 }
 
-/** Reads all conversations in short turns, which makes each key in the search field faster. */
+/** Fills the cache for all threads, a few ms at a time, which makes searching faster while the person types. */
 export const prepareSearch = async () => {
   const threads = [...state.threads]
   while (threads.length) {
@@ -65,7 +65,7 @@ export const prepareSearch = async () => {
   }
 }
 
-/** The test that a thread must pass to be found. Letter case doesn't count, accents do. */
+/** Returns the test for threads that match a search. It ignores upper and lower case, but not accents. */
 export const searchTest = (search: string, scope: SearchScope): ((thread: Listed) => boolean) => {
   if (!search) return () => true
   const wanted = search.toLowerCase()
@@ -76,7 +76,7 @@ export const searchTest = (search: string, scope: SearchScope): ((thread: Listed
   const tags = (thread: Listed) => thread.tags.some(has)
   const folder = (thread: Listed) => folders.has(thread.folder!)
   const date = (thread: Listed) => has(thread.updatedAt)
-  // Of a thread that is still to be read nobody knows yet what was said in it.
+  // The messages of a thread that is still to be read aren't known yet.
   const talk = (thread: Listed) => isWhole(thread) && says(talkOf(thread), wanted)
   const tests = {
     geral: (thread: Listed) => card(thread) || tags(thread) || folder(thread) || date(thread) || talk(thread),

@@ -1,11 +1,11 @@
 import { redraw } from '../kernel/markup'
 import { deviceState } from '../kernel/state'
 
-/** What of the sidebar is open, for all threads, until the page reloads. */
+/** Which parts of the sidebar are open, for all threads, until the page reloads. */
 export const { side } = deviceState({
   side: {
     submenuOpen: false,
-    /** Folded to a rail of icons. */
+    /** Whether the sidebar is folded to a rail of icons. */
     rail: false,
     foldersSectionOpen: true,
     sidebarActivitiesCollapsed: true,

@@ -13,7 +13,7 @@ test('the submenu lists the ten threads that somebody wrote in last', () => {
   expect(summaryOf(threads).recent.map(({ id }) => id)).toEqual([2, 11, 10, 9, 8, 7, 6, 5, 4, 3])
 })
 
-test('of two threads of the same time, the earlier of the list comes first', () => {
+test('threads of the same time keep the order of the list', () => {
   const threads = [3, 1, 2].map(id => thread(id, { updatedTs: 5 }))
   expect(summaryOf(threads).recent.map(({ id }) => id)).toEqual([3, 1, 2])
 })

@@ -19,7 +19,7 @@ export const summaryOf = (threads: Listed[]) => {
     recent.splice(place, 0, { thread, date })
     if (recent.length > MOST) recent.pop()
   }
-  // Those that somebody wrote in last, the newest first.
+  // `recent` holds the threads with the newest messages, sorted by time.
   return { recent: recent.map(({ thread }) => thread), favorites, inFolder }
 }
 

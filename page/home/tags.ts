@@ -1,6 +1,6 @@
 import type { Listed } from '../threads/cards'
 
-/** How often each tag stands on the threads that aren't archived, the commonest first. */
+/** How often each tag is used by threads that aren't archived, the most frequent first. */
 export const tagCounts = (threads: Listed[]): [tag: string, count: number][] => {
   const counts = new Map<string, number>()
   for (const thread of threads) {

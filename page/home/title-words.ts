@@ -1,8 +1,8 @@
 const count = (text: string) => text.trim().split(/\s+/).filter(Boolean).length
 
 /**
- * A title after somebody wrote in it, and where the caret stands then. Words that are added beyond the limit are refused;
- * those that stood there stay, however many they are.
+ * Limits the words of a title when somebody has edited it: new ones beyond the limit are removed, while those it had before stay,
+ * however many. Returns the title with the caret's position, or null if it may stay as it is.
  */
 export const limitWords = (before: string, after: string, most = 10): { text: string; caret: number } | null => {
   const allowed = Math.max(most, count(before))

@@ -1,5 +1,5 @@
 import rest from 'virtual:icons/rest'
 import { drawings } from './icon'
 
-// Whoever draws more than the sign-in does imports this before.
+// Import this module before drawing icons that the sign-in doesn't use.
 Object.assign(drawings, rest)

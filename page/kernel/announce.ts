@@ -1,6 +1,6 @@
 /*
- * What people who hear the page are told: one short sentence for each thing that waits for them, for each failure, and for the
- * end of what they waited for. What grows as it comes, such as an answer, is silent: they read it when they want to.
+ * Announcements for screen readers: one short sentence for each thing that waits for the person, for each failure, and for the
+ * end of something awaited. Text that grows while it arrives, such as an answer, isn't announced.
  */
 
 let region: { host: Element; lines: Element } | undefined
@@ -10,20 +10,20 @@ const newRegion = () => {
   host.className = 'heard'
   const lines = document.createElement('div')
   lines.setAttribute('aria-live', 'polite')
-  // Closed: what is said here stands on the page already, where searching and marking find it once.
+  // The page shows the same text elsewhere. In a closed shadow root, text searches and selections don't find it twice.
   host.attachShadow({ mode: 'closed' }).append(lines)
   return { host, lines }
 }
 
-/** While a dialog is open, nothing beside it is heard. */
+/** Where the region has to be: in an open dialog, if there is one, since screen readers then ignore everything else. */
 const placeOf = () =>
   document.activeElement?.closest('dialog:modal') ??
   [...document.querySelectorAll('dialog:modal')].at(-1) ??
   document.body
 
-/** In ms. Browsers tell what changes in a region, so it has to stand there, empty, for a moment before. */
+/** In ms. Screen readers only learn of changes in a live region, so it has to be on the page, empty, for a moment before. */
 const SOON = 150
-/** By then everything was handed on, and nobody comes upon it later. */
+/** In ms. After that a line is removed, so that nobody comes across it while reading the page. */
 const OVER = 10_000
 
 let waiting: string[] = []
@@ -49,7 +49,7 @@ const speak = () => {
   waiting = []
 }
 
-/** Says a sentence to those who hear the page. It is translated already. */
+/** Has screen readers say a sentence, which must be translated already. */
 export const announce = (text: string) => {
   if (!text || waiting.includes(text)) return
   waiting.push(text)

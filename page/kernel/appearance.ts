@@ -26,12 +26,12 @@ export const SIZES = [
 
 declare module './state' {
   interface State {
-    /** How this device shows the page: each setting of display stands here. Light or dark goes with every theme. */
+    /** The display settings of this device. Every theme can be light or dark. */
     look: { theme: string; font: string; size: string; dark: boolean }
   }
 }
 
-/** All classes of the page's root as they were last, for the next start's first paint (public/early.js reads them). */
+/** The root element's classes, stored for the first paint of the next start: public/early.js reads them. */
 const LOOK = 'velmora-ui-look'
 const DARK = 'pendrel-theme'
 
@@ -51,10 +51,10 @@ deviceState({
   },
 })
 
-/** How everything is shown now. Whoever keeps what was drawn draws it again once this is another. */
+/** Language and display settings as one text. Whoever caches drawn content has to draw it again once this text has changed. */
 export const display = () => `${i18nLocale()} ${Object.values(state.look)}`
 
-/** Puts the choice on the page, as classes of its root. */
+/** Applies `state.look`, as classes of the root element. */
 const apply = () => {
   const { theme, font, size, dark } = state.look
   const classes = [
@@ -81,7 +81,7 @@ export const vxApplySize = chooser('size')
 export const toggleTheme = () => {
   state.look.dark = !state.look.dark
   apply()
-  // Without storage the choice holds as long as the page.
+  // Without storage, the choice lasts until the page closes.
   storage.set(DARK, state.look.dark ? 'dark' : 'light').catch(() => {})
 }
 

@@ -2,7 +2,7 @@ import { html, nothing } from './markup'
 
 type ByName<T extends string, Value> = { [Name in T]?: Value }
 
-/** A row of choices, by name, of which one is on. */
+/** A row of buttons for choosing one of several values; `now` is the chosen one. */
 export const choiceBar = <T extends string>(
   choices: ByName<T, unknown>,
   now: T,

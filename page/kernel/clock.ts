@@ -1,8 +1,8 @@
-/** The sync keeps both. */
+/** Set by page/sync. */
 export const clock = {
-  /** How far the service's clock is from this device's, in ms. */
+  /** How far the service's clock is ahead of this device's, in ms. */
   offset: 0,
-  /** No time is earlier, however wrong the clocks are: what comes after the erasing of the account is later than that. */
+  /** The earliest time that `now` returns: right after the account's last erasure, so that newer data is also dated later. */
   least: 0,
 }
 

@@ -1,7 +1,7 @@
 import { keep, kept } from './kept'
 
 const NAME = 'Pendrel'
-/** Set once the database opened on this device. */
+/** Local storage key, set once the database has opened on this device. */
 const WORKED = 'velmora-database'
 let connection: Promise<IDBDatabase> | null = null
 
@@ -9,8 +9,8 @@ const running = new Set<IDBTransaction>()
 let isLeft = false
 
 /*
- * Safari keeps a page that was left for the way back, just as it stood. In the midst of a transaction, it would keep every
- * other page from the database. What else it was doing is broken when somebody comes back, so it starts again then.
+ * Safari freezes a page that is left, for the way back. Frozen within a transaction, it would lock other pages out of the
+ * database, so its transactions are aborted. That breaks whatever needed them, so the page reloads when it shows again.
  */
 globalThis.addEventListener?.('pagehide', ({ persisted }) => {
   if (!persisted) return
@@ -19,7 +19,7 @@ globalThis.addEventListener?.('pagehide', ({ persisted }) => {
     try {
       transaction.abort()
     } catch {
-      // It was told to commit, and ends without the page.
+      // `commit` was called already: the transaction ends without the page.
     }
   }
   connection?.then(
@@ -32,13 +32,13 @@ globalThis.addEventListener?.('pagehide', ({ persisted }) => {
 
 const followers: ((database: IDBDatabase) => Promise<void>)[] = []
 
-/** Calls back when the database has opened. Whoever asked for it waits until that is done. */
+/** Adds a callback for whenever the database has opened. `open` resolves only after all of them are done. */
 export const onOpened = (follow: (database: IDBDatabase) => Promise<void>) => void followers.push(follow)
 
 /** Whether the database ever opened on this device. */
 export const hasWorked = () => !!kept(WORKED)
 
-/** True where the browser doesn't tell: opening it then says more. */
+/** Whether the database exists; true if the browser can't tell. */
 export const hasDatabase = async () => {
   try {
     return (await indexedDB.databases()).some(({ name }) => name === NAME)
@@ -67,7 +67,7 @@ export const open = () => {
     }
     request.onsuccess = () => {
       const database = request.result
-      // Another window resets this device or brings a newer version: let go, or it would wait for ever.
+      // Another window wants to delete or upgrade the database, and would wait for ever while this connection is open.
       database.onversionchange = () => {
         database.close()
         connection = null
@@ -86,8 +86,8 @@ export const open = () => {
 }
 
 /**
- * A transaction that always says how it ends: on a full disk the browser closes the connection, without a word to what has
- * just begun there.
+ * A transaction that always ends with a `complete` or `abort` event: when the disk is full, browsers close the connection without
+ * telling the transactions that have just begun.
  */
 export const transact = (database: IDBDatabase, name: string, mode?: IDBTransactionMode) => {
   const transaction = database.transaction(name, mode)
@@ -107,7 +107,7 @@ export const begin = async (name: 'kv' | 'files', mode?: IDBTransactionMode) => 
 
 export const reading = async (name: 'kv' | 'files') => (await begin(name)).objectStore(name)
 
-/** Tells of a transaction that the device refused, and not of one in whose midst the page was left. */
+/** Calls `fail` when the device aborts the transaction, but not when leaving the page did. */
 const onRefusal = (transaction: IDBTransaction, fail: (error: Error) => void) =>
   transaction.addEventListener('abort', () => isLeft || fail(transaction.error ?? new Error('IDB abort')))
 
@@ -117,7 +117,7 @@ export const settled = <T>(request: IDBRequest<T>) =>
     onRefusal(request.transaction!, fail)
   })
 
-/** Ends when the transaction is on disk, not when its last request was taken. */
+/** Resolves when the transaction is on disk, not when its last request has succeeded. */
 export const stored = (transaction: IDBTransaction) =>
   new Promise<void>((done, fail) => {
     transaction.oncomplete = () => done()

@@ -5,7 +5,7 @@ import { t } from './language'
 import { html, nothing, redraw } from './markup'
 import { deviceState, state } from './state'
 
-/** The person has put the notice of a full device away. It comes back with the next start. */
+/** True once the person has closed the notice. It shows again after the next start. */
 const own = deviceState({ isFullnessKnown: false })
 
 const dismiss = () => {
@@ -13,7 +13,7 @@ const dismiss = () => {
   redraw()
 }
 
-/** Stays until there is room again: what was written then goes where it belongs by itself. */
+/** Shows until there is room again. `storage` then moves to the database what it had to keep in local storage. */
 const notice = () => {
   if (!state.isDeviceFull || own.isFullnessKnown) return nothing
   return html`<aside class="over device-full" role="alert">

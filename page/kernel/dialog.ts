@@ -10,21 +10,21 @@ import { raiseToast } from './notice'
 import { isTyping } from './typing'
 import { formButtons } from './work'
 
-/** A dialog box over the page. Its actions stand in its footer only. */
+/** A dialog over the page. The buttons for what it does belong in `footer`. */
 interface Dialog {
-  /** Already translated; line breaks show. One that outlives a change of language is a getter. */
+  /** Already translated; line breaks show. A getter, if the dialog may stay open during a change of language. */
   title: string
   body?: () => unknown
   footer?: () => unknown
   /** Classes of the box: `wide`, or one of the feature's own. */
   look?: string
-  /** Runs when the person leaves by the veil, the close button or Escape, and on `close`. */
+  /** Runs whenever the dialog has closed, by code or by the person. */
   onClose?: () => void
 }
 
 const openings = newNotice()
 
-/** Calls back whenever something opens over the screen: a dialog, or a drawer. */
+/** Adds a listener for whenever a dialog or a drawer opens over the screen. */
 export const onOverlay = openings.on
 
 export const overlayOpens = openings.tell
@@ -33,7 +33,7 @@ const opened: (Dialog & { key: number; comeBack: () => void })[] = []
 let last = 0
 let pressed: EventTarget | null = null
 
-/** Opens a dialog above the others and answers what closes it. Its parts are drawn again with the page. */
+/** Opens a dialog above the others, and returns a function that closes it. Its parts are redrawn with the page. */
 export const openDialog = (dialog: Dialog) => {
   const entry = Object.assign(dialog, { key: ++last, comeBack: noteFocus() })
   opened.push(entry)
@@ -46,7 +46,7 @@ const close = (entry: (typeof opened)[number]) => {
   if (at < 0) return
   opened.splice(at, 1)
   closeOverlay(`dialog-${entry.key}`)
-  // It may have been made anew meanwhile.
+  // The browser returns the focus to the element that had it, but a redraw may have replaced that one.
   entry.comeBack()
   entry.onClose?.()
   redraw()
@@ -55,27 +55,27 @@ const close = (entry: (typeof opened)[number]) => {
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /**
- * Whatever waits there to be saved as a text. One line alone, such as a name or a code, is soon typed again, and what isn't
- * made of words was pasted.
+ * The fields of forms with a text area, where closing would lose somebody's writing. A single line, such as a name or a code, is
+ * soon typed again, and text areas without spell check are for pasted data.
  */
 const WRITING = 'form:has(textarea:not([spellcheck="false"])) :is(input, textarea):read-write'
 
-/** A field has no other line breaks than these. */
+/** `value` always has \n as line breaks, while `defaultValue` keeps those of the original text. */
 const isChanged = ({ value, defaultValue }: Field) => value !== defaultValue.replace(/\r\n?/g, '\n')
 
 const isWritten = (around: Element) => [...around.querySelectorAll<Field>(WRITING)].some(isChanged)
 
-/** Whether what stands in these fields may go: of a text that was written there and not saved, the person says so first. */
+/** Whether the forms in an element may be closed: if they hold unsaved text, asks the person. */
 export const mayGo = async (around: Element) =>
   !isWritten(around) || sure(t('Descartar o que você escreveu?'), t('Descartar'), true)
 
-/** The person leaves by the veil, the close button or Escape, none of which says anything about what they wrote there. */
+/** Handles the backdrop, the close button and Escape. None of them means that unsaved text may go, so the person is asked. */
 const leave = async (entry: (typeof opened)[number], event: Event) => {
   const dialog = (event.currentTarget as Element).closest('dialog')!
   const box = dialog.querySelector('.modal')!
   if (!opened.includes(entry)) return
   if (isWritten(box)) {
-    // Of whoever insists on Escape, the browser asks nobody: it closes the dialog, and tells that next.
+    // A second Escape can't be prevented: the browser closes the dialog, and a close event follows.
     if (event.type === 'cancel' && !event.cancelable) return
     event.preventDefault()
     if (!dialog.open) dialog.showModal()
@@ -87,18 +87,18 @@ export const closeAllDialogs = () => {
   for (const entry of [...opened].reverse()) close(entry)
 }
 
-/** A dialog element opens once it stands in the page, which is right after it was drawn. */
+/** Opens a dialog element as soon as it is in the document, which is right after the current drawing. */
 const show = (element?: Element) => {
   const dialog = element as HTMLDialogElement | undefined
   queueMicrotask(() => {
     if (!dialog?.isConnected || dialog.open) return
-    // What stands beside the dialogs came along into this one, and maybe somebody who writes there.
+    // The pieces of `frame.beside` move into the newest dialog, perhaps with a field in which somebody is typing.
     const focused = document.activeElement as HTMLElement
     dialog.showModal()
     overlayOpens()
     raiseToast()
     if (dialog.contains(focused)) return focused.focus({ preventScroll: true })
-    // Nobody answers a question that comes by itself with the rest of a word.
+    // While somebody is typing elsewhere, the next key would press a focused button. The dialog itself is safe.
     if (isTyping()) return dialog.focus()
     const first = dialog.querySelector<HTMLInputElement>('[autofocus]')
     first?.focus()
@@ -109,16 +109,16 @@ const show = (element?: Element) => {
 interface Overlay {
   id: string
   label: string
-  /** What explains it, by its id. */
+  /** The id of the element that describes the dialog to screen readers. */
   about?: string
-  /** The person leaves by the veil or Escape. */
+  /** Runs on a click on the backdrop and on Escape. */
   leave: (event: Event) => unknown
   content: unknown
 }
 
 /**
- * Lies over the page, of which nothing else can be used meanwhile. Only a press and a release on the veil itself leave: text
- * selected past the edge of the box keeps it open, in either direction.
+ * A modal dialog element. A click on the backdrop leaves it only if the pointer went down and up there: selecting text past the
+ * edge of the box, in either direction, doesn't.
  */
 export const overlay = ({ id, label, about, leave, content }: Overlay) => html`<dialog
   class="modal-overlay active"
@@ -133,17 +133,17 @@ export const overlay = ({ id, label, about, leave, content }: Overlay) => html`<
     pressed = event.target
   }}
   @click=${(event: MouseEvent) => {
-    const veil = event.currentTarget
+    const backdrop = event.currentTarget
     const released = document.elementFromPoint(event.clientX, event.clientY)
-    if ([event.target, pressed, released].every(one => one === veil)) leave(event)
+    if ([event.target, pressed, released].every(one => one === backdrop)) leave(event)
     pressed = null
   }}
 >${content}</dialog>`
 
-/** Closed before it goes, so that the focus returns to where it came from. */
+/** Call it before the overlay disappears from the page: closing returns the focus to where it was. */
 export const closeOverlay = (id: string) => (document.getElementById(id) as HTMLDialogElement | null)?.close()
 
-/** What is `beside` them stands in the last one, since a browser lets nothing else be used. */
+/** Draws all open dialogs. `beside` goes into the topmost one, since everything outside of it is inert. */
 export const dialogs = (beside: unknown) => [
   opened.length ? '' : beside,
   ...opened.map(entry =>
@@ -168,16 +168,13 @@ export const dialogs = (beside: unknown) => [
   ),
 ]
 
-/** The first paragraph of a text is its title; the rest explains it, calmly. */
+/** Makes a dialog of a text: the first paragraph is the title, the rest explains it. */
 const said = (text: string): Pick<Dialog, 'title' | 'look' | 'body'> => {
   const [title, ...rest] = text.split('\n\n')
   return { title, look: 'says', body: rest.length ? () => html`<p class="muted">${rest.join('\n\n')}</p>` : undefined }
 }
 
-/**
- * Opens a dialog that asks for something, and waits for the answer: `answer` closes it. Null when the person leaves in any
- * other way, and for no answer.
- */
+/** Opens a dialog that asks for something. Resolves to what the dialog passes to `answer`, which closes it, or else to null. */
 export const openQuestion = <Answer>(dialog: (answer: (given?: Answer) => void) => Dialog) =>
   new Promise<Answer | null>(done => {
     let given: Answer | null = null
@@ -188,14 +185,14 @@ export const openQuestion = <Answer>(dialog: (answer: (given?: Answer) => void) 
     const end = openDialog(Object.assign(dialog(answer), { onClose: () => done(given) }))
   })
 
-/** Says something that must not be missed, and waits until it was read. */
+/** Shows a message in a dialog, and resolves once the person has closed it. */
 export const tell = (text: string) =>
   openQuestion(read => ({
     ...said(text),
     footer: () => wordButton('OK', () => read(), 'go', '', { first: true }),
   }))
 
-/** Asks before something is done. `yes` names what happens; leaving in any other way means no. `about` shows what it is done to. */
+/** Asks for a confirmation. `yes` is its button's text; leaving in any other way means no. `about` draws what is affected. */
 export const sure = async (text: string, yes = t('Continuar'), danger = false, about?: () => unknown) =>
   !!(await openQuestion<true>(answer => ({
     ...said(text),
@@ -206,7 +203,7 @@ export const sure = async (text: string, yes = t('Continuar'), danger = false, a
     ],
   })))
 
-/** Asks for one line of text, and goes on asking while nothing stands there; null when the person leaves without an answer. */
+/** Asks for one line of text, which can't be blank. Resolves to null if the person leaves without an answer. */
 export const vxPrompt = (label: string, value = '') =>
   openQuestion<string>(answer => {
     let isMissing = false

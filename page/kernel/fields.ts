@@ -3,7 +3,7 @@ import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
 import { live } from 'lit-html/directives/live.js'
 import { html, redraw } from './markup'
 
-/** A field keeps what somebody types in it until the record says something else. */
+/** Writes to a field only when the record's entry has changed, so that a redraw never replaces what somebody is typing. */
 class Bound extends Directive {
   private shown: unknown
 
@@ -15,7 +15,7 @@ class Bound extends Directive {
     const field = element as unknown as { value: unknown; checked: boolean; oninput: unknown }
     const entries = record as Record<string, unknown>
     const own = element.getAttribute('type') === 'checkbox' ? 'checked' : 'value'
-    // What a list offers stands in it only after this: `option` says which one is chosen.
+    // A select's options are drawn after this: `option` marks the chosen one instead.
     if (!element.matches('select') && entries[name] !== this.shown) field[own] = this.shown = entries[name] as never
     field.oninput = () => {
       entries[name] = this.shown = field[own]
@@ -26,28 +26,28 @@ class Bound extends Directive {
 }
 const into = directive(Bound)
 
-/** Makes a field show an entry of a record, and write there what somebody types, ticks or chooses: `<input ${bound(record, 'name')} />`. */
+/** Binds a field to an entry of a record, both ways: `<input ${bound(record, 'name')} />`. `then` runs after each input. */
 export const bound = <T extends object>(record: T, name: keyof T & string, then: () => unknown = redraw) =>
   into(record, name, then)
 
-/** Something that a list offers; `now` is what is chosen there. */
+/** An option of a select; `now` is the select's chosen value. */
 export const option = (now: unknown, value: string, label: unknown = value) =>
   html`<option value=${value} .selected=${live(value === now)}>${label}</option>`
 
-/** A box to tick, which `field` binds to its record. */
+/** A labelled checkbox. `field` is what `bound` returns. */
 export const tick = (field: unknown, label: unknown) =>
   html`<label class="row check"><input type="checkbox" ${field} />${label}</label>`
 
-/** What stands in the field that somebody just changed. */
+/** The value of the field that an event comes from. */
 export const fieldValue = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value
 
-/** What stands in the fields of a form that is being sent, by their names, without the spaces around it. */
+/** For a form's submit event: the trimmed values of its fields, by their names. */
 export const typedIn = ({ currentTarget }: Event): Record<string, string> =>
   Object.fromEntries(
     Array.from(new FormData(currentTarget as HTMLFormElement), ([name, value]) => [name, String(value).trim()]),
   )
 
-/** The file that somebody just picked. The same one can be picked again. */
+/** The file that was just picked. Empties the field, or picking the same file again would fire no event. */
 export const pickedFile = ({ currentTarget }: Event) => {
   const field = currentTarget as HTMLInputElement
   const file = field.files?.[0]

@@ -3,13 +3,13 @@ import { begin, reading, settled, stored } from './database'
 /** The bytes of a thread's file. */
 interface FileRecord {
   id: string
-  /** A large buffer would stop the page while it is copied, and a blob never does. Older records hold the others. */
+  /** A blob, since copying a large buffer freezes the page. Safari's private windows and older records have the other types. */
   data: Blob | ArrayBuffer | string
   meta: { name?: string; type?: string }
   savedAt: number
 }
 
-/** The bytes of people's files. There is no second place for them: when the database refuses, the caller is told. */
+/** Stores people's files in the database. Unlike `storage`, it has no fallback, and throws when the database refuses. */
 export const fileStorage = {
   async save(id: string, data: FileRecord['data'], meta: FileRecord['meta']) {
     try {
@@ -18,7 +18,7 @@ export const fileStorage = {
       await stored(transaction)
     } catch (error) {
       if (!(data instanceof Blob) || (error as DOMException).name === 'QuotaExceededError') throw error
-      // Private windows of Safari take no blob, but its bytes.
+      // Safari's private windows can't store blobs, but they do store buffers.
       await fileStorage.save(id, await data.arrayBuffer(), meta)
     }
     return { id }
@@ -51,7 +51,7 @@ export const arrayBufferToBase64 = (buffer: ArrayBuffer): string => {
 export const base64ToArrayBuffer = (text: string): ArrayBuffer =>
   Uint8Array.from(atob(text), character => character.charCodeAt(0)).buffer
 
-/** A picked or dropped file as a data address. */
+/** Resolves to a `data:` URL, not to plain base64. */
 export const fileToBase64 = (file: Blob) =>
   new Promise<string>((done, fail) => {
     const reader = new FileReader()

@@ -3,19 +3,19 @@ import { state } from './state'
 import { isMidWord, isText } from './typing'
 
 /*
- * Nothing takes the focus from somebody who is typing. Where the page moves it by itself, it does so with `leadFocus`; only what
- * a person's own click or key asks for focuses directly.
+ * The page never takes the focus from somebody who is typing. Code that moves it unasked uses `leadFocus`; calling `focus`
+ * directly is for what the person's own click or key asked for.
  */
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
-/** The field that takes what somebody types at this moment. */
+/** The text field that has the focus. */
 const typedField = () => {
   const field = document.activeElement as Field | null
   return field && isText(field) ? field : null
 }
 
-/** Moves the focus for the person's convenience, and answers whether it is there. Whoever is in another field stays there. */
+/** Moves the focus, unless the person is in another text field. Returns whether it is at `to` afterwards. */
 export const leadFocus = (to?: HTMLElement | null, options?: FocusOptions): boolean => {
   const field = typedField()
   if (!to || (field && field !== to)) return false
@@ -23,15 +23,15 @@ export const leadFocus = (to?: HTMLElement | null, options?: FocusOptions): bool
   return document.activeElement === to
 }
 
-/** Whoever sends a text by its button writes on in the field. On a phone, the keyboard would cover the answer. */
+/** Returns the focus to a field whose text was sent by a button. Not on phones, whose keyboard would cover the answer. */
 export const writeOn = (field?: HTMLElement | null) => {
   if (matchMedia('(hover: hover)').matches) field?.focus()
 }
 
-/** What the keyboard reaches and nobody types into. */
+/** What the Tab key reaches; `controlsIn` leaves text fields out. */
 const CONTROL = ':is(button, a[href], summary, select, input, [tabindex="0"]):not(:disabled)'
 
-/** An element and all that it stands in, each with what stood right before it. */
+/** An element and its ancestors, each with its previous sibling, for finding the same place after the element has gone. */
 const placeOf = (element: Element) => {
   const place: { element: Element; before: Element | null }[] = []
   for (let one: Element | null = element; one; one = one.parentElement) {
@@ -45,21 +45,21 @@ const controlsIn = (around: Element) =>
     one => !isText(one) && !one.closest('[inert]') && one.checkVisibility(),
   )
 
-/** Where whoever comes to a screen by key goes on: where they write, or at the first control. */
-const beginning = () => {
+/** Where keyboard users start on a new screen: in its prompt box, or else at its first control. */
+const mainControl = () => {
   const main = document.querySelector('main') ?? document.body
   return main.querySelector<HTMLElement>('.text-box > textarea:enabled') ?? controlsIn(main)[0]
 }
 
 /**
- * The control that now stands where one stood that can't be used any more: the next one there, or else the one before. Whoever was
- * in something that lay over the page goes on with what the page is about.
+ * What to focus in place of a control that has gone or is disabled: the next control at that place, or else the last one there.
+ * If nothing is left of its surroundings, as with a closed overlay, it is the screen's main control.
  */
 const heirOf = (place: ReturnType<typeof placeOf>) => {
   for (const [at, { element, before }] of place.entries()) {
     const around = place[at + 1]?.element as HTMLElement | undefined
     if (!around?.isConnected) continue
-    if (around === document.body) return beginning()
+    if (around === document.body) return mainControl()
     const controls = controlsIn(around)
     const mark = [element, before].find(one => one?.isConnected)
     const isBehind = (one: Element) =>
@@ -70,37 +70,37 @@ const heirOf = (place: ReturnType<typeof placeOf>) => {
 }
 
 /**
- * Notes where the focus is, and answers what brings it back there, or to what stands there by then, with a frame around it only
- * if it had one: whoever had clicked into a conversation sees none. Whoever has gone on elsewhere than in what closes stays there.
+ * Returns a function that brings the focus back to where it is now, or to what has taken that place, with a focus ring only if
+ * there was one. It does nothing if another element has the focus by then, unless that is in the part that `closes` selects.
  */
 export const noteFocus = () => {
   const noted = document.activeElement as HTMLElement | null
   const focusVisible = !!noted?.matches(':focus-visible')
   const place = noted && noted !== document.body ? placeOf(noted) : []
   return (closes = 'dialog:not([open])') => {
-    // A dialog element gives the focus back by itself, and frames what has it.
+    // A closing dialog returns the focus by itself, but with a focus ring.
     if (noted && !focusVisible && noted.matches(':focus-visible')) noted.blur()
     const now = document.activeElement
     if (now && now !== document.body && !now.closest(closes)) return
-    const anew = noted?.id ? document.getElementById(noted.id) : null
-    const back = noted?.isConnected ? noted : (anew ?? heirOf(place))
+    const successor = noted?.id ? document.getElementById(noted.id) : null
+    const back = noted?.isConnected ? noted : (successor ?? heirOf(place))
     back?.focus({ preventScroll: true, focusVisible })
   }
 }
 
-/** What can't be used for the moment, and what has the focus meanwhile. */
+/** A disabled element that had the focus, and the one that has it meanwhile. */
 let resting: { from: HTMLButtonElement | Field; to: HTMLElement } | undefined
 
 const giveBack = () => {
   if (!resting) return
   const { from, to } = resting
-  // Whoever has gone on elsewhere stays there.
+  // If the person has gone on elsewhere, the focus stays there.
   const isFree = [from, to, document.body, null].includes(document.activeElement as HTMLElement)
   if (isFree && from.isConnected && from.disabled) return
   resting = undefined
   if (!isFree) return
   from.focus({ preventScroll: true })
-  // Who pressed Enter while it rested meant it too.
+  // An Enter right after one that went to `to` would be dropped as a double press otherwise.
   keepPresses(from)
 }
 
@@ -108,8 +108,8 @@ const giveBack = () => {
 let screen = state.view
 
 /**
- * Draws. What has the focus and is made anew in another place keeps it, and in a field the letter where somebody was. Where it
- * goes away or rests, who uses the keyboard goes on from there.
+ * Draws, and keeps the focus. If the focused element is recreated elsewhere, it gets the focus back, along with the caret. If it
+ * disappears or is disabled, people who use the keyboard go on at the next control.
  */
 export const keepingFocus = (draw: () => void) => {
   const focused = document.activeElement as HTMLElement | null
@@ -125,23 +125,23 @@ export const keepingFocus = (draw: () => void) => {
   if (![focused, document.body, null].includes(document.activeElement as HTMLElement)) return
   // An element that moves loses the focus on the way.
   if (isThere && !focused.matches(':disabled')) return focused.focus({ preventScroll: true })
-  const anew = !isThere && focused!.id ? document.getElementById(focused!.id) : null
+  const successor = !isThere && focused!.id ? document.getElementById(focused!.id) : null
   const goOn = () => {
-    anew?.focus({ preventScroll: true })
-    if (!anew || document.activeElement !== anew) return false
-    if (from != null) (anew as Field).setSelectionRange(from, to!)
+    successor?.focus({ preventScroll: true })
+    if (!successor || document.activeElement !== successor) return false
+    if (from != null) (successor as Field).setSelectionRange(from, to!)
     return true
   }
   if (goOn()) return
-  // It stands in a dialog that opens in a moment, and would begin elsewhere.
-  if (anew && field) return queueMicrotask(goOn)
+  // The field is in a dialog that opens in a moment, and would focus something else.
+  if (successor && field) return queueMicrotask(goOn)
   if (field && isThere) {
     resting = { from: field, to: document.body }
     return
   }
-  // The rest of a word would press what comes next.
+  // In the middle of a word, the next key would press the control that gets the focus.
   if (field && isMidWord()) return
-  const heir = isElsewhere ? beginning() : heirOf(place)
+  const heir = isElsewhere ? mainControl() : heirOf(place)
   if (!heir) return
   heir.focus({ preventScroll: true })
   keepPresses(focused!)

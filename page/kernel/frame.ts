@@ -11,12 +11,12 @@ import { newTable, type Piece, pieces } from './table'
 
 declare module './state' {
   interface State {
-    /** In the narrow layout: which side has slid over the centre. */
+    /** In the narrow layout: which side panel is open over the centre. */
     drawer: '' | 'left' | 'right'
   }
 }
 const PANEL = 'velmora-right-panel'
-/** Whether a wide window shows the right panel, as the person left it. It does until they close it. */
+/** `panel` is 'closed' if the person has closed the right panel of a wide window. */
 const own = deviceState({ drawer: '', panel: kept(PANEL) })
 
 /** Parts of the frame that several features fill. */
@@ -24,13 +24,13 @@ export const frame = {
   side: newTable<Piece>(),
   sideFoot: newTable<Piece>(),
   corner: newTable<Piece>(),
-  /** Marks on the button that opens the sidebar where there is no room for it: something in there waits. */
+  /** Marks on the menu button, which opens the sidebar in the narrow layout: something in there needs attention. */
   menu: newTable<Piece>(),
-  /** Over everything: the sign-in. While one of these draws something, the frame behind it rests. */
+  /** Covers the whole window, as the sign-in does. While one of these draws something, the frame behind it is inert. */
   cover: newTable<Piece>(),
-  /** Above the frame, which goes on: what waits in a corner of the window. */
+  /** Floats over the frame, as a notice does. The frame stays usable. */
   float: newTable<Piece>(),
-  /** The same, and it can be used while a dialog is open. */
+  /** Like `float`, but usable while a dialog is open, too. */
   beside: newTable<Piece>(),
 }
 
@@ -58,7 +58,7 @@ const narrow = matchMedia('(max-width: 1024px)')
 export const isMobileLayout = () => narrow.matches
 const phone = matchMedia('(max-width: 560px)')
 export const isPhone = () => phone.matches
-// A device that is turned shows the other layout's buttons.
+// Turning a device can change its layout.
 for (const layout of [narrow, phone]) {
   layout.addEventListener('change', () => {
     state.drawer = ''
@@ -104,7 +104,7 @@ export const page = () => {
   const beside = screen?.beside?.()
   const panel = right || beside
   const panelLabel = t(screen?.opensRight?.label ?? (isMobileLayout() ? 'Abrir painel' : 'Painel da direita'))
-  // Each keeps its place while another one comes or goes, or it would be made anew under somebody's hands.
+  // Empty pieces stay in the list: without them, lit-html would recreate the others whenever one comes or goes.
   const cover = pieces(frame.cover)
   return html`
     <div class="app ${screen?.look ?? ''} ${panel ? '' : 'two'} ${state.drawer && `${state.drawer}-open`}" style=${rightEdge.style()} ?inert=${cover.some(Boolean)}>

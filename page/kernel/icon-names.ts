@@ -1,6 +1,6 @@
 import type { IconName } from './icon'
 
-/** Names that the set kept when its "fa-" prefix went. */
+/** Icons that old data names with the prefix "fa-", and that are called the same without it. */
 const KEPT = `
   folder folder-open folder-plus folder-tree user users user-plus briefcase heart lightbulb rocket palette code
   book music camera graduation-cap star file file-image file-code image history clock check circle-check plus
@@ -9,7 +9,7 @@ const KEPT = `
   route flag circle laptop wrench crown cloud chart-line clipboard-check align-left
 `
 
-/** Icons of stored folders and old messages whose name changed: the present one, and what it was called. */
+/** Icons that old data names with the prefix "fa-", and that were renamed: the present name, then the former ones. */
 const CHANGED = `
   users-round user-group
   circle-user user-circle
@@ -91,9 +91,9 @@ for (const line of CHANGED.trim().split('\n')) {
   for (const one of former) ICONE_LEGADO[`fa-${one}`] = name
 }
 
-/** The current name of an icon, whatever age the data is that names it. */
+/** The present name of an icon that stored data names, however old the data is. */
 export const iconeLucide = (name: unknown) => {
   if (typeof name !== 'string' || !name) return 'circle'
-  // What nobody knows draws nothing.
+  // Unknown names draw an empty icon.
   return (Object.hasOwn(ICONE_LEGADO, name) ? ICONE_LEGADO[name] : name) as IconName
 }

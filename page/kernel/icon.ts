@@ -2,7 +2,7 @@ import first from 'virtual:icons/first'
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type icons from 'lucide-static/tags.json'
 
-/** An icon of the set, by its present name or by one that the set keeps from before. */
+/** A name of the icon set: a present one, or one of these former ones, which the set still has. */
 export type IconName =
   | keyof typeof icons
   | 'building-2'
@@ -20,14 +20,14 @@ export type IconName =
 /** The drawings that are loaded: those of the sign-in, until `all-icons.ts` adds the others. */
 export const drawings = { ...first }
 
-/** An icon as text, for rich text that the chat's renderers write. */
+/** An icon as an HTML string, for code that composes markup as text. */
 export const iconText = (name: IconName, look = '') =>
   `<svg class="lucide ${look}" viewBox="0 0 24 24" aria-hidden="true">${drawings[name] ?? ''}</svg>`
 
-/** One template an icon and look, so that the browser reads each drawing once, however often it stands on the page. */
+/** One template per icon and look, so that the browser parses each drawing once, however often it is on the page. */
 const templates = new Map<string, TemplateResult>()
 
-/** Draws an icon of the set by its name. `look` adds classes; `ic-spin` turns it. */
+/** Draws an icon. `look` adds classes, such as `ic-spin`, which makes it turn. */
 export const icon = (name: IconName, look = '') => {
   const key = `${name} ${look}`
   let template = templates.get(key)
@@ -39,26 +39,25 @@ export const icon = (name: IconName, look = '') => {
   return template
 }
 
-/** Turns beside what is being waited for. */
 export const spinner = () => icon('loader-circle', 'ic-spin')
 
 interface Look {
-  /** Classes besides its own. */
+  /** More classes for the button. */
   look?: string
-  /** What it says to those who point at it, where that is more than its name. */
+  /** The tooltip, if it isn't the button's name. */
   title?: string
-  /** Whether it is set, for one that switches something. */
+  /** For a button that switches something on and off: whether that is on. */
   pressed?: boolean
-  /** Whether what it opens is open. */
+  /** For a button that opens something: whether that is open. */
   expanded?: boolean
   disabled?: boolean
-  /** It has the focus once its dialog opens. */
+  /** Whether the button gets the focus when its dialog opens. */
   first?: boolean
 }
 
 /**
- * The template of each picture's button: one with the drawing in it is quicker than two, one inside the other. Where one takes
- * another's place, it is a new button, which a second click doesn't mean.
+ * Templates of buttons by their icon, since one with the drawing in it is faster than a nested one. It also makes lit-html create
+ * a new element where one icon replaces another, so that the second click of a double click doesn't press the new button.
  */
 const buttons = new Map<string, TemplateStringsArray>()
 
@@ -75,7 +74,7 @@ const buttonOf =
     return html(strings, ...values)
   }
 
-/** A button that is a picture alone, with a name for those who hear the page. */
+/** A button with only an icon. Screen readers say its `name`. */
 export const iconButton = (
   picture: IconName,
   name: string,
@@ -92,11 +91,11 @@ export const iconButton = (
   @click=${act}
 ></button>`
 
-/** One at the end of a row, named for those who don't see which row it is. */
-export const rowAction = (picture: IconName, title: string, of: string, act: () => unknown, look = '') =>
-  iconButton(picture, `${title}: ${of}`, act, { title, look })
+/** An icon button at the end of a list's row. Screen readers also say which row it is for. */
+export const rowAction = (picture: IconName, title: string, row: string, act: () => unknown, look = '') =>
+  iconButton(picture, `${title}: ${row}`, act, { title, look })
 
-/** One that says what it does, with a picture or without. */
+/** A button with words on it, and with an icon if `picture` names one. */
 export const wordButton = (
   words: string,
   act: (event: MouseEvent) => unknown,

@@ -1,4 +1,4 @@
-/** A small value that this device keeps in its local storage; null where it has none or lets nobody read it. */
+/** Reads a value from local storage: null if there is none, or if storage is blocked. */
 export const kept = (key: string): string | null => {
   try {
     return localStorage.getItem(key)
@@ -7,7 +7,7 @@ export const kept = (key: string): string | null => {
   }
 }
 
-/** Keeps one, and answers whether the device took it: its storage may be full or blocked. */
+/** Writes a value to local storage. Returns false if storage is full or blocked. */
 export const keep = (key: string, value: string): boolean => {
   try {
     localStorage.setItem(key, value)
@@ -22,17 +22,17 @@ export const forget = (key: string) => {
 }
 
 /*
- * Of two copies the newer stands. A browser that was killed finds its local storage as it stood some time before, and a full
- * one takes nothing more: what stands there has its time beside it, and a copy in the database that is younger takes its place.
+ * Some values have a copy in the database, and the newer of the two counts: after a crash, browsers may restore an older state of
+ * local storage, and a full one takes no changes. So a time is stored beside such a value, under a key of its own.
  */
 
-/** The time for what is written there now: later than the last one, also where the clock was put back. */
+/** The time to store for a change made now: later than the last one, even if the clock was set back. */
 export const timeAfter = (key: string) => Math.max(Date.now(), Number(kept(key)) + 1)
 
-/** Whether what stands there is older than a copy of this time. */
+/** Whether the value in local storage is older than a copy of this time. */
 export const isOlder = (key: string, time: number) => Number(kept(key)) < time
 
-/** A value that a tab of the browser keeps over a reload; empty where it has none, or storage is blocked. */
+/** A value in session storage, which a tab keeps over a reload: '' if there is none, or if storage is blocked. */
 export const inTab = (key: string) => ({
   get() {
     try {
@@ -46,7 +46,7 @@ export const inTab = (key: string) => ({
       if (value) sessionStorage.setItem(key, value)
       else sessionStorage.removeItem(key)
     } catch {
-      // Then it holds until the next reload.
+      // Without storage, the value is lost.
     }
   },
 })

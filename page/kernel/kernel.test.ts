@@ -13,11 +13,11 @@ test.each([
   ['<i title="dica" class="x">a</i>', '<i title="DICA" class="x">A</i>'],
   ['<code>let x</code> depois', '<code>let x</code> DEPOIS'],
   ['<!-- nota --><p>oi</p>', '<!-- nota --><p>OI</p>'],
-])('the fixed texts of %s are found whole', (template, result) => {
+])('mapTexts changes exactly the texts that people read in %s', (template, result) => {
   expect(upper(template)).toBe(result)
 })
 
-test('values split texts, and an attribute that holds a value is none', () => {
+test('a value in a template splits the text around it, and an attribute that contains one is left alone', () => {
   expect(upper('<a class="x ', '" title="dica ', '">antes ', ' depois</a>')).toBe(
     '<a class="x ¦" title="dica ¦">ANTES ¦ DEPOIS</a>',
   )
@@ -28,7 +28,7 @@ test('a translation is written as text, never as markup', () => {
   expect(mapTexts(['<b>a</b>'], () => 'x < "y" & z')).toEqual(['<b>x &lt; &quot;y&quot; &amp; z</b>'])
 })
 
-test('texts come in the chosen language, with their values filled in literally', async () => {
+test('texts are translated into the chosen language, with their values filled in literally', async () => {
   globalThis.document ??= { documentElement: {} } as Document
   expect(t('{n} mensagens', { n: 3 })).toBe('3 mensagens')
   await setLanguage('en', 'GB')
@@ -46,7 +46,7 @@ test.each([
   ['zh-Hans-CN', 'zh', 'CN'],
   ['fr-FR', 'pt', 'FR'],
   ['ru', 'ru', 'RU'],
-])('a browser in %s suggests %s with %s', (preferred, lang, country) => {
+])('for a browser set to %s, the language is %s and the country %s', (preferred, lang, country) => {
   expect(i18nDetect(preferred)).toEqual({ lang, country })
 })
 

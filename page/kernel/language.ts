@@ -26,7 +26,7 @@ const I18N_COUNTRIES =
   `BR PT US GB ES MX AR AO MZ CA AU IE CL CO PE UY PY BO EC VE CR CU DO GT HN NI PA SV PR DE FR IT NL BE CH AT SE NO DK
   FI PL CZ GR RO HU TR RU UA CN IN JP KR ID TH VN PH MY SG AE SA EG IL ZA NG KE ET IR NZ`.split(/\s+/)
 
-/** How a new thread is called, in all languages: a title of any of them counts as the default one. */
+/** The title of a new thread in each language. A thread with any of them counts as untitled. */
 export const DEFAULT_TITLES = titles
 
 type Words = Record<string, string>
@@ -39,24 +39,25 @@ const files: Record<string, () => Promise<{ default: Words }>> = {
 }
 const loaded: Record<string, Words> = { pt: {} }
 
-/** The translation of exactly this Portuguese text, if the current language has one. What people wrote may be any word. */
+/** The translation of exactly this Portuguese text, if there is one. */
 export const wordFor = (pt: string): string | undefined => {
   const words = loaded[state.i18nLang] ?? {}
+  // `hasOwn`, since somebody's own text may be "constructor".
   return (Object.hasOwn(words, pt) && words[pt]) || undefined
 }
 
-/** What to show for a Portuguese text, with its values filled in. */
+/** Translates a Portuguese text and fills in its `{values}`. */
 export const t = (pt: string, values?: Record<string, unknown>) => filled(wordFor(pt) ?? pt, values)
 
-/** Portuguese words as data, for what is read again in another language. Those of a value are said in it too. */
+/** A Portuguese text as data, to be stored and translated whenever it is shown. Its values may be such texts, too. */
 export interface Said {
   text: string
   values?: Record<string, string | number | Said>
 }
 
 /**
- * Whether this is such a text, where somebody else's device wrote it. None of ours has more than ten values, nor one of them more
- * than twice: others could make words without end of a few.
+ * Checks a `Said` that another person's device sent. Real ones have at most ten values, each used at most twice: without these
+ * limits, a few nested ones could grow into an endless text.
  */
 export const isSaid = (told: unknown, depth = 5): told is Said => {
   const { text, values = {} } = (told ?? {}) as Said
@@ -73,14 +74,14 @@ export const say = ({ text, values = {} }: Said): string => {
   const form = wordFor(text) ?? text
   const inForm = ([name, value]: [string, string | number | Said]) => {
     if (typeof value !== 'object') return [name, value]
-    // One full stop is enough where the sentence around it brings its own.
+    // The sentence around the value brings its own full stop.
     const isClosed = form.includes(`{${name}}.`) || form.includes(`{${name}}。`)
     return [name, isClosed ? say(value).replace(/[.。]$/, '') : say(value)]
   }
   return filled(form, Object.fromEntries(Object.entries(values).map(inForm)))
 }
 
-/** A failure in the person's language. Who shows it for longer finds its words to say them again. */
+/** An error with a translated message. Its `words` are for those who store it and translate it again later. */
 export const failure = (text: string, values?: Said['values']) =>
   Object.assign(new Error(say({ text, values })), { words: { text, values } as Said })
 
@@ -88,7 +89,7 @@ export const i18nLocale = () => `${state.i18nLang}-${state.i18nCountry}`
 
 const PREFERENCE = 'velmora-lang'
 
-/** What the browser suggests; a language we don't speak gives Portuguese, with that browser's country where we know it. */
+/** The browser's language and country. Portuguese stands in for languages that we lack, with the country if we know it. */
 export const i18nDetect = (preferred = navigator.languages?.[0] || navigator.language || 'pt-BR') => {
   const [language, region = ''] = preferred.split('-')
   const known = I18N_LANGS.find(one => one.code === language) ?? I18N_LANGS[0]
@@ -96,7 +97,7 @@ export const i18nDetect = (preferred = navigator.languages?.[0] || navigator.lan
   return { lang: known.code, country: I18N_COUNTRIES.includes(country) ? country : known.country }
 }
 
-/** Reads the device's choice, or the browser's, and gets its words ready. */
+/** Applies the language chosen on this device, or else the browser's, and loads its translations. */
 export const i18nLoadPref = async () => {
   const saved = parsed<{ lang?: string; country?: string }>(kept(PREFERENCE))
   const detected = i18nDetect()
@@ -110,14 +111,14 @@ export const i18nSavePref = () => {
 
 const changes = newNotice()
 
-/** Calls back after every change of language. */
+/** Adds a listener for changes of the language or country. */
 export const onLanguage = changes.on
 
 let asked = 0
 
 /**
- * Applies a language and country to the whole page. An absent one stays as it is; nothing is saved. Of several calls the
- * last one stands, however long the words of another take.
+ * Changes the language and country of the page, without saving them; an absent one stays as it is. Of several calls the last one
+ * wins, whichever translations arrive first.
  */
 export const setLanguage = async (lang?: string | null, country?: string | null) => {
   const mine = ++asked
@@ -129,7 +130,7 @@ export const setLanguage = async (lang?: string | null, country?: string | null)
       console.warn('[Velmora] Idioma indisponível:', error)
     }
   }
-  // Drawing everything anew for the same language would take what the person has under their hands.
+  // Stop if nothing changes: recreating every element of the page would only disturb the person.
   if (mine !== asked || (next === state.i18nLang && (country || state.i18nCountry) === state.i18nCountry)) return
   state.i18nLang = next
   state.i18nCountry = country || state.i18nCountry
@@ -151,13 +152,13 @@ export const countryChoices = () => {
   return I18N_COUNTRIES.map(code => ({ code, name: i18nCountryName(code) })).sort((a, b) => compare(a.name, b.name))
 }
 
-/** Date and time as the person's language and country write them; empty for a time that is none. */
+/** Date and time in the person's language and country; '' for an invalid date. */
 export const fmtDateTime = (time: number | Date) => {
   const date = new Date(time)
   return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(i18nLocale())
 }
 
-/** Keeps what writes in a language until that changes: making it takes longer than writing a hundred times. */
+/** Caches a formatter until the language changes, since creating one takes longer than a hundred uses. */
 export const inLocale = <Writer>(make: (locale: string) => Writer) => {
   let kept: { locale: string; writer: Writer } | undefined
   return () => {

@@ -7,7 +7,7 @@ import { draw, html } from './markup'
 const watched = new WeakMap<Element, Near>()
 const watchers = new WeakMap<Element, IntersectionObserver>()
 
-/** Each place that scrolls has one observer for all that stands in it. */
+/** One observer per scroller, shared by all elements in it. */
 const watcherIn = (root: Element) => {
   let watcher = watchers.get(root)
   if (!watcher) {
@@ -21,8 +21,8 @@ const watcherIn = (root: Element) => {
 }
 
 /**
- * Draws what stands in an element only while the element is near the screen: `<div ${whenNear(view, atOnce)}>`, inside a
- * `.scroller` or a dialog. A far one is empty, and its style gives it the room that it takes. What is being typed in stays.
+ * Draws the content of an element only while it is near the visible area: `<div ${whenNear(view, atOnce)}>`, inside a `.scroller`
+ * or a dialog. Otherwise it is empty, and a style has to keep its height. While it has the focus, it isn't emptied.
  */
 class Near extends AsyncDirective {
   private element?: HTMLElement
@@ -39,7 +39,7 @@ class Near extends AsyncDirective {
     if (!this.element) {
       this.element = element as HTMLElement
       this.near = atOnce
-      // The scroller around it stands in the page only after this drawing.
+      // During the first drawing, the scroller around the element isn't in the document yet.
       queueMicrotask(() => this.isConnected && this.watch())
     }
     this.show()
@@ -72,7 +72,7 @@ export const whenNear = directive(Near)
 
 const BLOCK = 40
 
-/** The parts of a list that may have thousands of rows. Only those near the screen are drawn. */
+/** Splits a list, which may have thousands of rows, into parts that are drawn only near the visible area. */
 const inParts = <T>(all: T[], row: (one: T) => unknown, part: (rows: number, view: unknown) => unknown) =>
   Array.from({ length: Math.ceil(all.length / BLOCK) }, (_, at) => {
     const some = all.slice(at * BLOCK, (at + 1) * BLOCK)
@@ -86,7 +86,7 @@ const inParts = <T>(all: T[], row: (one: T) => unknown, part: (rows: number, vie
 export const longList = <T>(all: T[], height: number, row: (one: T) => unknown) =>
   inParts(all, row, (rows, view) => html`<ul class="long-list" style="--height: ${rows * height}px" ${view}></ul>`)
 
-/** The rows of a long table, whose style says how high a `--row` is. */
+/** The rows of a long table. Its style has to set `--row`, the height of each. */
 export const longRows = <T>(all: T[], row: (one: T) => unknown) =>
   inParts(
     all,

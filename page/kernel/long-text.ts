@@ -2,18 +2,17 @@ import './long-text.css'
 import { guard } from 'lit-html/directives/guard.js'
 import { html } from './markup'
 
-/** Characters that a browser lays out at once without anybody waiting for it. */
+/** The number of characters that a browser lays out without a noticeable delay. */
 const SHORT = 8000
-/** Whole lines of some 4,000 characters. Only a longer line is cut itself, and never within a character. */
+/** Pieces of whole lines, up to 4,000 characters together. Only a longer line is split, and never within a character. */
 const PIECES = /.{0,3999}\n|.{1,4000}/gsu
 
-/** How many lines it takes, more or less. */
+/** Roughly the number of lines that a piece takes up. */
 const rowsOf = (piece: string) => Math.ceil(piece.length / 100) + piece.split('\n').length - 1
 
 /**
- * A text of any length and form, for a place that keeps its line breaks. Each piece is laid out when it comes into sight: a
- * browser can stand still for minutes over some hundred thousand letters without a space. Whoever copies them gets the text
- * as it is.
+ * Draws a text of any length, in an element that preserves line breaks. Pieces of long ones are laid out only when they become
+ * visible, since some hundred thousand characters without a space can freeze a browser for minutes. Copying gives the exact text.
  */
 export const longText = (text = '') =>
   text.length <= SHORT

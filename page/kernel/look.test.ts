@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { parse, type Rule } from 'postcss'
 import { expect, test } from 'vitest'
 
-/** The parts of a selector that stand outside of any brackets, cut at these marks. */
+/** Splits a selector at characters that match `at`, except inside parentheses. */
 const cut = (selector: string, at: RegExp) => {
   const parts = ['']
   let depth = 0
@@ -15,7 +15,7 @@ const cut = (selector: string, at: RegExp) => {
   return parts.map(part => part.trim()).filter(Boolean)
 }
 
-/** With those that it is nested in. */
+/** The full selectors of a rule, including those of the rules that it is nested in. */
 const selectorsOf = (rule: Rule): string[] => {
   let above: Rule['parent'] | undefined = rule.parent
   while (above && above.type !== 'rule') above = above.parent as Rule['parent']
@@ -26,7 +26,7 @@ const selectorsOf = (rule: Rule): string[] => {
   )
 }
 
-/** Whether it means few elements: a long answer has thousands of the others. */
+/** Whether the last part of a selector matches only few elements. Plain tags don't: a long answer has thousands of them. */
 const isNamed = (element: string): boolean => {
   const outside = element.replace(/:not\(.*?\)|:(is|where)\(.*\)/gs, '')
   if (/[.#[]|^(svg|button|input|select|small|header)/.test(outside)) return true
@@ -34,8 +34,8 @@ const isNamed = (element: string): boolean => {
   return !!either && cut(either, /,/).every(one => isNamed(cut(one, /[\s>+~]/).at(-1)!))
 }
 
-// Whoever wants to hide words by such a rule has it set --words, which they show by and inherit.
-test('what is added or pointed at beside a long answer has the browser look at few elements again', () => {
+// To hide text by such a rule, set `--words`: the text inherits it, and uses it as its `display`.
+test(':has, :hover and :focus-within restyle only few elements, so that long answers stay fast', () => {
   const sheets = (readdirSync('page', { recursive: true }) as string[]).filter(file => file.endsWith('.css'))
   const wide = sheets.flatMap(file => {
     const found: string[] = []

@@ -13,9 +13,8 @@ onLanguage(() => {
 })
 
 /**
- * The one way to write markup: a lit-html template whose fixed Portuguese words come out in the person's language.
- * Values are escaped by the template and never translated, since they are people's own words; text that code composes
- * goes through `t`.
+ * A lit-html template whose fixed Portuguese texts are translated; all markup is written this way. Values are escaped but not
+ * translated, since they may be people's own words: text that code composes goes through `t`.
  */
 export const html = (strings: TemplateStringsArray, ...values: unknown[]): TemplateResult<1> => {
   if (state.i18nLang === 'pt') return litHtml(strings, ...values)
@@ -28,10 +27,10 @@ export const html = (strings: TemplateStringsArray, ...values: unknown[]): Templ
   return litHtml(words, ...values)
 }
 
-/** Puts a view into a place of the page. Drawing again touches only what differs, so what is being typed survives. */
+/** Renders a view into an element. Drawing again changes only what differs, so text that is being typed survives. */
 export const draw = (host: HTMLElement, view: unknown) => render(view, host)
 
-/** A view as markup, for records that outlive the page. */
+/** A view as an HTML string, to be stored. */
 export const markupOf = (view: unknown): string => {
   const host = document.createElement('div')
   draw(host, view)
@@ -42,9 +41,9 @@ let root: { end: Comment; view: () => unknown } | null = null
 let waiting = false
 const after: (() => void)[] = []
 
-/** Names the view that `redraw` draws. */
+/** Sets the view that `redraw` draws. */
 export const setScreen = (view: () => unknown) => {
-  // What stands behind its end isn't the view's: a notice outlasts a change of language, which makes the page anew.
+  // Elements behind this comment node, such as a toast, aren't the view's: they survive when a change of language recreates it.
   root = { end: document.body.appendChild(new Comment()), view }
   redrawNow()
 }
@@ -59,8 +58,8 @@ export const redrawNow = () => {
 }
 
 /**
- * Draws the page again from state, once for all changes of this turn. A hidden page gets no frames, and is drawn by a
- * timer so that it is right when somebody looks.
+ * Draws the page again from `state` in the next frame, once for all calls until then, and runs `then` after that. A hidden page
+ * gets no frames: a timer keeps it up to date for when it shows again.
  */
 export const redraw = (then?: () => void) => {
   if (then) after.push(then)
@@ -70,18 +69,18 @@ export const redraw = (then?: () => void) => {
   else requestAnimationFrame(() => waiting && redrawNow())
 }
 
-/** No form leaves the page: what becomes of it is its handler's. */
+/** Forms never navigate: their submit handlers do the work. */
 globalThis.addEventListener?.('submit', event => event.preventDefault(), true)
 
 /**
- * A letter meets the page that the key or click before it led to, however late that frame comes: the field that opened, or the
- * one that was just sent. Enter presses only what was there to be seen.
+ * Applies pending changes before a key is handled, so that a letter reaches the field that the last key or click opened. Enter
+ * doesn't wait for them: it must only press what the person could see.
  */
 globalThis.addEventListener?.('keydown', ({ key }) => waiting && key !== 'Enter' && redrawNow(), true)
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
-/** Elements under names that they keep when they are made anew, within the record that they show. */
+/** Elements by names that they keep when they are recreated: their record's id, their attributes, and a counter for equals. */
 const named = <T extends Element>(elements: Iterable<T>) => {
   const times = new Map<string, number>()
   return new Map(
@@ -95,8 +94,8 @@ const named = <T extends Element>(elements: Iterable<T>) => {
 }
 
 /**
- * Another language has templates of its own, and so every element of the page is made anew. What was typed, the focus
- * and the places scrolled to are carried over.
+ * Each language has its own templates, so a change of language recreates every element. This carries over what was typed, the
+ * focus and the scroll positions.
  */
 const redrawInLanguage = () => {
   if (!root) return
@@ -110,7 +109,7 @@ const redrawInLanguage = () => {
   const now = fields()
   for (const { name, value } of typed) {
     const field = now.get(name)
-    // What a list offers may have another name in this language: it would end with nothing chosen.
+    // The values of a select's options may be translated texts: setting an unknown one would leave nothing chosen.
     const offers = !(field instanceof HTMLSelectElement) || [...field.options].some(option => option.value === value)
     if (field && offers && field.value !== value) field.value = value
   }

@@ -1,18 +1,18 @@
 import { redraw } from './markup'
 
-/** Something small that opens at its button. Escape closes it, and whatever the person goes on with elsewhere. */
+/** A small menu at its button. Escape closes it, and so does clicking or focusing anything else. */
 interface Menu {
   open: boolean
   toggle(to?: boolean): void
 }
 
-/** `place` selects the button with its menu. */
+/** `place` is the selector of the element that holds both the button and its menu. */
 export const newMenu = (place: string): Menu => {
   const menu: Menu = {
     open: false,
     toggle(to = !menu.open) {
       if (menu.open === to) return
-      // The focus goes back to the button before the entry that has it goes away.
+      // Move the focus back to the button, before the focused entry disappears.
       if (!to) document.activeElement?.closest(place)?.querySelector<HTMLElement>('[aria-expanded]')?.focus()
       menu.open = to
       redraw()

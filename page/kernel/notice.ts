@@ -5,54 +5,53 @@ import { t } from './language'
 let element: HTMLElement | null = null
 let timer = 0
 
-/** Hears that the notice which stands there goes. */
-let passes: (() => void) | undefined
+/** Called when the current toast goes away. */
+let onGone: (() => void) | undefined
 
-/** What it is about, if that is one of the things that people open one after the other. */
+/** What the current toast is about: a thread, or undefined if it fits anywhere. */
 let subject: unknown
 
-const pass = () => {
-  passes?.()
-  passes = undefined
+const forgetLast = () => {
+  onGone?.()
+  onGone = undefined
   subject = undefined
 }
 
 export const hideToast = () => {
   clearTimeout(timer)
-  pass()
+  forgetLast()
   if (!element) return
   element.classList.remove('show')
-  // It fades, and its button is no stop of the Tab key any more.
+  // While it fades, the Tab key must skip its button.
   element.inert = true
   element.onclick = null
-  // Once it has faded: for as long as it is there, each key has the browser look for its place again.
+  // Hidden after fading: as long as it is open, the browser works out its anchored position with every key press.
   timer = window.setTimeout(() => element!.hidePopover(), 300)
 }
 
-/** Takes away a notice about something else than what is open from now on: it would be read as being about that. */
+/** Call it when a thread has been opened: hides a toast about another one, which would seem to be about this one. */
 export const leaveToast = (opened: unknown) => {
   if (subject && subject !== opened) hideToast()
 }
 
-/** A popover stands above what was opened before it, dialogs too. */
+/** Opening a popover again puts it above everything opened before, dialogs included. */
 const raise = (toast: HTMLElement) => {
   if (toast.matches(':popover-open')) toast.hidePopover()
   toast.showPopover()
 }
 
-/** When somebody last went on with the Tab key: they may be on their way to the notice's button. */
+/** When the Tab key was last pressed: the person may be on the way to the toast's button. */
 let steppedAt = Number.NEGATIVE_INFINITY
 const isReached = (toast: HTMLElement) => toast.matches(':hover, :focus-within') || performance.now() - steppedAt < 3000
 
-/** Something was opened over the page: a notice that still shows stands above it. */
+/** Call it when something has opened over the page: brings a visible toast back to the top. */
 export const raiseToast = () => {
   if (element?.matches('.show')) raise(element)
 }
 
 /**
- * The one passing notice of the page: a new one replaces what stands there. With an action it stays longer, also while the
- * keyboard or the pointer is on it or on its way there, and a click on it hides it and carries the action out. One that is
- * `about` a thread stands over no other.
+ * Shows a toast, in the place of the last one. With an `action`, a click runs it and hides the toast, which also stays longer,
+ * and as long as the pointer or the focus is on it. One that is `about` a thread goes away when another thread opens.
  */
 export const coopToast = (text: string, action?: () => void, about?: unknown) => {
   if (!element) {
@@ -66,9 +65,9 @@ export const coopToast = (text: string, action?: () => void, about?: unknown) =>
     })
   }
   const toast = element
-  pass()
+  forgetLast()
   subject = about
-  // A button, for those who use the keyboard.
+  // A button, so that the keyboard reaches it.
   const words = document.createElement(action ? 'button' : 'span')
   words.textContent = text
   toast.replaceChildren(words)
@@ -81,7 +80,7 @@ export const coopToast = (text: string, action?: () => void, about?: unknown) =>
     : null
   announce(text)
   raise(toast)
-  // Read once, so that the browser sees the hidden state and moves from it.
+  // Forces a layout in the hidden state, so that the transition starts from there.
   void toast.offsetWidth
   toast.classList.add('show')
   toast.inert = false
@@ -93,10 +92,10 @@ export const coopToast = (text: string, action?: () => void, about?: unknown) =>
   timer = window.setTimeout(end, action ? 8000 : 3000)
 }
 
-/** Says what was done, and answers whether the person takes it back: until the notice has gone, they may. */
+/** Shows a toast about something done, and resolves to whether the person undoes it, which they can until the toast goes. */
 export const isTakenBack = (text: string) =>
   new Promise<boolean>(done => {
     coopToast(`${text} ${t('Toque aqui para desfazer.')}`, () => done(true))
-    // A click hides it first.
-    passes = () => queueMicrotask(() => done(false))
+    // A click hides the toast first, and then runs the action.
+    onGone = () => queueMicrotask(() => done(false))
   })

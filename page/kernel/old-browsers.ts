@@ -1,6 +1,6 @@
 /*
- * What some of the oldest browsers that Velmora runs in (`target` in vite.config.ts) lack, in as few lines as do without it.
- * Each goes when all of them have it. Styles have theirs in old-browsers.css.
+ * Short substitutes for what the oldest supported browsers (`target` in vite.config.ts) lack. Remove each once all of them have
+ * the real thing. Those for styles are in old-browsers.css.
  */
 
 // Safari.
@@ -10,7 +10,7 @@ self.requestIdleCallback ??= run =>
     run({ didTimeout: false, timeRemaining: () => Math.max(0, end - performance.now()) })
   }, 50)
 
-// Safari: what reads PDF files takes streams this way, in a worker.
+// Safari: the PDF reader iterates over streams, in a worker.
 ReadableStream.prototype[Symbol.asyncIterator] ??= async function* (
   this: ReadableStream,
 ): AsyncGenerator<unknown, undefined> {
@@ -19,13 +19,13 @@ ReadableStream.prototype[Symbol.asyncIterator] ??= async function* (
   return undefined
 }
 
-/** A worker has no page. */
+/** False in a worker. */
 const hasPage = 'document' in globalThis
 
 const words = hasPage ? document.createElement('p') : undefined
 words?.setAttribute('contenteditable', 'plaintext-only')
 
-/** Makes words editable where they stand. Firefox before 136 takes in how pasted ones look, too. */
+/** The value of `contenteditable` for plain text. Firefox before 136 lacks it, and also pastes formatting. */
 export const EDITABLE = words?.contentEditable === 'plaintext-only' ? 'plaintext-only' : 'true'
 
 const fitText = (field: HTMLElement) => {
@@ -34,7 +34,7 @@ const fitText = (field: HTMLElement) => {
 }
 let sizes: ResizeObserver | undefined
 
-/** Firefox and Safari of 2025 cut a text that is longer than its field, whatever `field-sizing` says. */
+/** Makes a field grow with its text where the browser lacks `field-sizing`, as Firefox and Safari of 2025 do. */
 export const showWhole = (field?: Element) => {
   if (!(field instanceof HTMLElement) || CSS.supports('field-sizing', 'content')) return
   sizes ??= new ResizeObserver(all =>
@@ -42,13 +42,13 @@ export const showWhole = (field?: Element) => {
       for (const { target } of all) fitText(target as HTMLElement)
     }),
   )
-  // Its bar would take room from the text.
+  // A scroll bar would take room from the text.
   field.style.overflow = 'hidden'
   sizes.observe(field)
   field.oninput = () => fitText(field)
 }
 
-// Nor can they place anything right above the prompt box, which grows: they are told its height once somebody writes there.
+// Without anchor positioning, styles get the height of the prompt box from here, once it has the focus.
 if (hasPage && !CSS.supports('anchor-name', '--prompt')) {
   const heights = new ResizeObserver(([{ target }]) => {
     if (target.clientHeight)

@@ -6,21 +6,21 @@ const INSTALL_KEY = 'velmora-install'
 const INSTALL_MARK = 'orvexa-app26-v3'
 const PROBE = 'vx_probe'
 
-/** Whether nothing was ever kept here. Making the database takes a busy disk many seconds, and nobody waits for an empty one. */
+/** Whether nothing was ever stored here. Creating the database takes many seconds on a busy disk: don't wait for an empty one. */
 export const isUntouched = async () => !hasWorked() && !strayKeys().length && !(await hasDatabase())
 
 const isMarked = () => kept(INSTALL_KEY) === INSTALL_MARK
 
-/** Whether anything here was written by this program, which alone lists cards and has records with a slash in their key. */
+/** Whether any stored data is this program's: only its keys begin with "pendrel-cards:" or contain a slash. */
 const isOurs = async (isStored: boolean) => {
   const stored = isStored ? await settled((await reading('kv')).getAllKeys()) : []
   return [...stored, ...strayKeys()].some(key => /^pendrel-cards:|\//.test(`${key}`))
 }
 
 /**
- * Clears what an older installation left on this device; the account's cloud copy comes back at sign-in. A device that
- * can't keep the mark is left alone, since otherwise every start would clear it. So is one whose records are this program's:
- * a browser may lose the mark alone, as it does on a full disk. Answers whether there was something to clear.
+ * Deletes what an older installation left on this device; the account's cloud copy comes back at sign-in. Nothing is deleted
+ * where the mark can't be stored, or every start would delete again, nor where the data is this program's: a full disk can lose
+ * the mark alone. Returns whether settings in local storage were deleted.
  */
 export const resetForeignInstall = async (): Promise<boolean> => {
   if (isMarked() || !keep(PROBE, '1') || kept(PROBE) !== '1') return false
@@ -32,11 +32,11 @@ export const resetForeignInstall = async (): Promise<boolean> => {
       return false
     }
   } catch (error) {
-    // Only a database of another form is surely another installation's.
+    // A VersionError proves that another installation made the database. After any other error, delete nothing.
     if ((error as Error | null)?.name !== 'VersionError') return false
   }
   if (isStored) await deleteDatabase().catch(() => {})
-  // Another window was faster, and what stands here now is new.
+  // Another window was faster, and what is stored here is new by now.
   if (isMarked()) return false
   const old = Object.keys(localStorage).filter(key => /^(pendrel|velmora)-/.test(key))
   for (const key of old) localStorage.removeItem(key)

@@ -1,7 +1,7 @@
-/** The last work of each name in a page that came over plain http, where browsers have no locks. */
+/** The last work by name, for pages that came over plain http, where browsers have no locks. It covers this window only. */
 const last = new Map<string, Promise<unknown>>()
 
-/** Does something once nobody else does what bears the same name, in any window, and keeps them waiting meanwhile. */
+/** Runs `work` while no other work of the same name runs, in any window of the browser. */
 export const inOneWindow = <Result>(name: string, work: () => Promise<Result>): Promise<Result> => {
   const locks: LockManager | undefined = globalThis.navigator?.locks
   if (locks) return locks.request(name, work) as Promise<Result>

@@ -1,11 +1,11 @@
-/** What a picture becomes: a JPEG whose longer side has at most so many pixels, or a square that it fills. */
+/** A JPEG whose longer side has at most `side` pixels, or one that is cropped to a square of that size. */
 interface Wanted {
   side: number
   quality: number
   isSquare?: boolean
 }
 
-/** A smaller copy of a picture that the browser can show, whatever its format. Rejects for a file that is none. */
+/** A smaller copy of any picture that the browser can show. Rejects for other files. */
 export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Wanted): Promise<Blob> => {
   const picture = new Image()
   picture.src = URL.createObjectURL(file)
@@ -18,10 +18,10 @@ export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Wa
     const [width, height] = [naturalWidth, naturalHeight].map(length => Math.max(1, Math.round(length * scale)))
     const canvas = isSquare ? new OffscreenCanvas(side, side) : new OffscreenCanvas(width, height)
     const drawing = canvas.getContext('2d')!
-    // A JPEG has no clear places: they would turn black, and a dark logo with them.
+    // A JPEG can't be transparent: clear areas would turn black, and a dark logo with them.
     drawing.fillStyle = '#fff'
     drawing.fillRect(0, 0, canvas.width, canvas.height)
-    // Of a square, the longer side loses equal parts at both ends.
+    // For a square, the longer side is cropped equally at both ends.
     drawing.drawImage(picture, (canvas.width - width) / 2, (canvas.height - height) / 2, width, height)
     return await canvas.convertToBlob({ type: 'image/jpeg', quality })
   } finally {
@@ -29,10 +29,10 @@ export const smallerPicture = async (file: Blob, { side, quality, isSquare }: Wa
   }
 }
 
-/** Every API takes these, up to this size; models make larger ones smaller themselves. */
+/** Every model API accepts these formats, up to this size in bytes; the models themselves scale larger pictures down. */
 const COMMON = /^image\/(png|jpeg|webp|gif)$/
 const LARGEST = 2_000_000
 
-/** A picture as all models take it. */
+/** The picture itself if every model API accepts it, or else a smaller JPEG. */
 export const pictureForModels = (file: Blob) =>
   COMMON.test(file.type) && file.size <= LARGEST ? file : smallerPicture(file, { side: 2048, quality: 0.9 })

@@ -2,8 +2,8 @@ import { hasWorked } from './database'
 import { forget, isOlder, keep, kept, timeAfter } from './kept'
 
 /*
- * What the database refused stands in local storage under its own key, as a stray. It is newer than what the database holds,
- * and read in its place, until the database takes it. An empty text is a deletion.
+ * A stray is a record that the database refused, kept in local storage under the same key. It is newer than the database's
+ * record, and read in its place until the database has taken it. An empty one marks a deletion.
  */
 
 export const strayOf = (key: string) => kept(key) ?? undefined
@@ -19,34 +19,35 @@ export const strayKeys = (prefix = 'pendrel-') => {
 
 export const straysOf = (prefix: string) => strayKeys(prefix).map(key => ({ key, value: kept(key)! }))
 
-/** When something went to local storage last, and in the database up to when that has taken all of it. */
+/** Key in local storage for the time at which the strays last changed. */
 const LAST = 'velmora-strays'
+/** Key in the database for the `LAST` of the strays that it has taken. */
 export const TAKEN = `${LAST}-taken`
 
-const tick = () => {
+const noteChange = () => {
   const time = `${timeAfter(LAST)}`
   localStorage.setItem(LAST, time)
   return time
 }
 
 export const setStray = (key: string, value: string) => {
-  tick()
+  noteChange()
   if (value || hasWorked()) localStorage.setItem(key, value)
   else localStorage.removeItem(key)
 }
 
 /**
- * Forgets these strays, since the database has taken what is newer. What another window had to put in their place meanwhile
- * stays. With the last one gone it answers the time, which the database has to know.
+ * Removes strays once the database has taken them or something newer, but not what another window has replaced meanwhile. If none
+ * are left, returns the time to store in the database as `TAKEN`.
  */
 export const forgetStrays = (keys: string[], strays: (string | undefined)[]) => {
   const old = keys.filter((key, at) => strays[at] !== undefined && strayOf(key) === strays[at])
   for (const key of old) forget(key)
-  // Earlier versions don't say when they put something there. What they do from now on is newer.
-  return old.length && !strayKeys().length ? tick() : undefined
+  // Also sets `LAST`: earlier versions of the program don't when they add strays, which would then count as older than `TAKEN`.
+  return old.length && !strayKeys().length ? noteChange() : undefined
 }
 
-/** Forgets all strays if the database had taken them by this time. */
+/** Removes all strays if local storage is in an older state than `taken`, as it can be after a crash. */
 export const forgetOld = (taken?: string) => {
   if (!taken || !isOlder(LAST, Number(taken))) return
   for (const key of strayKeys()) forget(key)

@@ -3,25 +3,25 @@ import { forget, keep, kept } from './kept'
 import { html, redraw } from './markup'
 import { deviceState } from './state'
 
-/** How wide the person made panels at the right edge, in px, by what keeps that on the device. */
+/** The widths that the person gave to right panels, in px, by their `key`; null for the default. */
 const { panelWidths } = deviceState({ panelWidths: {} as Record<string, number | null> })
 
 /** A panel at the right edge that people make wider or narrower. */
 interface Resizable {
-  /** What keeps its width on this device. */
+  /** Where local storage keeps its width. */
   key: string
-  /** Selects it on the page. */
+  /** Its selector. */
   panel: string
-  /** The style's property that it takes its width from. */
+  /** The CSS property that sets its width. */
   property: string
-  /** What the style gives it on most windows. */
+  /** Its default width in most windows, in px. */
   own: number
   least: number
   most: number
 }
 const STEP = 16
 
-/** Makes the divider between a panel and what stands to the left of it. */
+/** Creates the divider at the left edge of a panel, for dragging. */
 export const newResizer = ({ key, panel, property, own, least, most }: Resizable) => {
   const within = (width: number) => Math.round(Math.min(most, Math.max(least, width)))
   const saved = Number(kept(key))
@@ -40,7 +40,7 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
 
   let from = { x: 0, width: 0, scale: 1 }
 
-  /** The pointer stays the divider's own until it is released, also over the frame of a preview. */
+  /** Captures the pointer: an iframe below it, such as a preview, would take its events. */
   const grab = (event: PointerEvent) => {
     const divider = event.currentTarget as HTMLElement
     divider.setPointerCapture(event.pointerId)
@@ -50,7 +50,7 @@ export const newResizer = ({ key, panel, property, own, least, most }: Resizable
       scale: divider.getBoundingClientRect().width / divider.offsetWidth,
     }
   }
-  /** Safari would mark the words that the pointer passes. */
+  /** Keeps Safari from selecting the text that the pointer passes. */
   const markNothing = (event: MouseEvent) => {
     event.preventDefault()
     ;(event.currentTarget as HTMLElement).focus()

@@ -5,22 +5,22 @@ import { newTable, type Row } from './table'
 
 /** A screen of the main column, with what it puts into the rest of the frame. One shows at a time. */
 interface Screen extends Row {
-  /** What stands in the top bar between the menu button and the person's corner. */
+  /** The content of the top bar, between the menu button and the corner. */
   top: () => unknown
   main: () => unknown
   /** The right panel; a screen without one takes the whole width. */
   right?: () => unknown
-  /** What the button that opens that panel says of it, if there is more to say. */
+  /** The icon and label of the button that opens the right panel, where the usual ones don't fit. */
   opensRight?: { icon: IconName; label: string }
-  /** A panel that the screen itself opens and closes in that place; nothing while it is closed. */
+  /** Another panel, which takes the place of `right` while that is closed. Returns nothing while the screen has closed it. */
   beside?: () => unknown
-  /** What stands in the place of the sidebar's own content. */
+  /** Replaces the usual content of the sidebar. */
   side?: () => unknown
-  /** The top bar has all that it needs: what features put into its corner stays away. */
+  /** Hides what features add to the corner of the top bar. */
   isWhole?: true
   /** A class of the whole frame. */
   look?: string
-  /** Runs when it comes up, and when it goes. */
+  /** Called when the screen is shown, and `leave` when another one replaces it. */
   enter?: () => void
   leave?: () => void
 }
@@ -35,7 +35,7 @@ deviceState({ view: 'grid' })
 
 export const screens = newTable<Screen>()
 
-/** Shows a screen. Which thread is open is another matter. */
+/** Switches to a screen. It doesn't change which thread is open. */
 export const showScreen = (name: string) => {
   if (name !== state.view) {
     const left = screens.get(state.view)

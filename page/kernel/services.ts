@@ -1,6 +1,6 @@
 /**
- * What each feature offers to those that may not import it: the kernel, and the road of a prompt. A feature fills its
- * entry when it loads; one that is missing is just absent, so callers write `services.coop?.withdraw(thread)`.
+ * What features offer to the folders that may not import them: the kernel, and those that every prompt passes through. A feature
+ * sets its entry when it loads. Until then the entry is absent, so callers write `services.coop?.withdraw(thread)`.
  *
  *     declare module '../kernel/services' { interface Services { coop?: typeof coop } }
  *     services.coop = coop

@@ -8,7 +8,7 @@ const open = (name: string, store: string, options?: IDBObjectStoreParameters) =
     request.onerror = () => fail(request.error)
   })
 
-/** A small database that one feature has for itself. What is done there ends when it is on disk. */
+/** A small database for one feature. A call resolves once its changes are on disk. */
 export const newShelf =
   (name: string, store: string, options?: IDBObjectStoreParameters) =>
   async <Result>(work: (shelf: IDBObjectStore) => IDBRequest<Result>): Promise<Result> => {

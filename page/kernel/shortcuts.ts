@@ -1,11 +1,11 @@
 import { newTable, type Row } from './table'
 
-/** What letters do that are pressed with Ctrl, or with ⌘ on a Mac, wherever the focus is. */
+/** Shortcuts that work wherever the focus is: a letter pressed with Ctrl, or with ⌘ on a Mac. */
 export const shortcuts = newTable<
   Row & {
     key: string
     shift?: true
-    /** Otherwise the browser does what the keys mean to it. */
+    /** If it returns false, the browser handles the keys as usual. */
     when: () => boolean
     act: () => void
   }
@@ -13,12 +13,12 @@ export const shortcuts = newTable<
 
 const isMac = /Mac|iP/.test(navigator.platform)
 
-/** How the keys read on a button. */
+/** The shortcut as people read it, such as "Ctrl+K". */
 export const keysOf = (key: string) => `${isMac ? '⌘' : 'Ctrl+'}${key.toUpperCase()}`
 
 addEventListener('keydown', event => {
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event
-  // On a Mac, Ctrl and a letter move in a text.
+  // On a Mac, Ctrl with a letter moves the caret.
   const isHeld = shiftKey ? ctrlKey || metaKey : isMac ? metaKey : ctrlKey
   if (!isHeld || altKey) return
   const shortcut = shortcuts.rows.find(one => one.key === key.toLowerCase() && !!one.shift === shiftKey && one.when())

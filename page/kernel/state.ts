@@ -1,33 +1,33 @@
 /**
- * Everything the page shows, as plain fields that are changed in place and followed by a save and a redraw. What can be
- * worked out from others is no field, and a variable of a module holds only a cache or work that runs.
+ * Everything that the page shows. Code changes these fields in place, then saves and redraws. What can be derived from other
+ * fields isn't stored, and variables of modules hold only caches and running work.
  *
- * Each subject declares the fields that others need beside its code:
+ * A field that several modules need is declared by the one that owns it:
  *
  *     declare module '../kernel/state' { interface State { threads: Thread[] } }
  *     accountState(() => ({ threads: [] }))
  *
- * What nobody else needs, such as what stands in a form, it keeps for itself:
+ * Fields that only one module needs, such as those of a form, get an object of their own:
  *
  *     const form = ownState('newThread', () => ({ typedTitle: '' }))
  */
-// biome-ignore lint/suspicious/noEmptyInterface: subjects fill it
+// biome-ignore lint/suspicious/noEmptyInterface: modules fill it
 export interface State {}
 
 export const state = {} as State
 
 const beginnings: (() => Partial<State>)[] = []
 
-/** Fields that belong to the device and outlive an account. */
+/** Adds fields that belong to the device and survive a sign-out. */
 export const deviceState = <Own>(fields: Partial<State> & Own) => Object.assign(state, fields)
 
-/** Fields that belong to the signed-in account: a logout puts them back to how they began. */
+/** Adds fields that belong to the signed-in account: a sign-out resets them to what `begin` returns. */
 export const accountState = (begin: () => Partial<State>) => {
   beginnings.push(begin)
   Object.assign(state, begin())
 }
 
-/** The same for what one subject keeps for itself. It has its type from how it begins, and stands in `state` under its name. */
+/** Like `accountState`, for fields that only one module needs: returns them as an object, which is in `state` under `name`. */
 export const ownState = <T extends object>(name: string, begin: () => T): T => {
   const own = begin()
   accountState(() => ({ [name]: Object.assign(own, begin()) }))

@@ -5,7 +5,7 @@ import { deviceState, state } from './state'
 
 declare module './state' {
   interface State {
-    /** The browser's database has no room for what is written now. */
+    /** True while the browser's database has no room for new data. */
     isDeviceFull: boolean
   }
 }
@@ -30,8 +30,8 @@ onOpened(async database => {
 })
 
 /** How long after the last refusal the database is tried again, in ms. */
-const AGAIN = 15_000
-let again: ReturnType<typeof setTimeout> | undefined
+const RETRY_AFTER = 15_000
+let retryTimer: ReturnType<typeof setTimeout> | undefined
 
 const isFull = (error: unknown) => (error as Error | null)?.name === 'QuotaExceededError'
 
@@ -40,17 +40,17 @@ const refused = (error: unknown) => {
     state.isDeviceFull = true
     redraw()
   }
-  clearTimeout(again)
-  again = setTimeout(async () => {
-    again = undefined
+  clearTimeout(retryTimer)
+  retryTimer = setTimeout(async () => {
+    retryTimer = undefined
     await open().then(bringBack, () => {})
-    if (again || !state.isDeviceFull) return
+    if (retryTimer || !state.isDeviceFull) return
     state.isDeviceFull = false
     redraw()
-  }, AGAIN)
+  }, RETRY_AFTER)
 }
 
-/** Whether the disk is so full that the browser can't even open what it holds. Nothing of it is lost. */
+/** Whether the disk is too full even for opening the database. Its data isn't lost. */
 export const isLockedUp = () =>
   open().then(
     () => false,
@@ -60,20 +60,20 @@ export const isLockedUp = () =>
     },
   )
 
-/** The database has taken what is newer than these strays. */
+/** Call it when the database has taken these strays or something newer. */
 const settle = (keys: string[], strays: (string | undefined)[]) => {
   const value = forgetStrays(keys, strays)
   if (value) void storage.put([{ key: TAKEN, value }])
 }
 
-/** What stands under a key by now. */
+/** The current value of a key: a stray is newer than the database's record. Undefined if it was deleted. */
 const newest = (stray?: string, record?: KvRecord) => (stray ?? record?.value) || undefined
 
-const beginning = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+const startingWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /**
- * Reads what the database holds. Where it worked before, a failure is an error: taken for "nothing there", the next save
- * would replace what stands there.
+ * Reads from the database. Throws if that fails on a device where it has worked before: with an empty result, the next save would
+ * overwrite what is stored.
  */
 const ask = async <T>(read: (kv: IDBObjectStore) => Promise<T[]>): Promise<T[]> => {
   try {
@@ -96,7 +96,7 @@ const write = (transaction: IDBTransaction, record: KvRecord) => {
   else kv.delete(record.key)
 }
 
-/** The page's small values. When the browser database refuses, they go to local storage until it opens again. */
+/** Small values by their keys. When the database refuses, they go to local storage until it accepts them again. */
 export const storage = {
   async set(key: string, value: unknown) {
     await storage.put([{ key, value: String(value) }])
@@ -110,20 +110,19 @@ export const storage = {
       () => values,
     )
   },
-  /** The same while the page is being left: what would have to wait in the database for another write is lost there. */
+  /** Like `put`, while the page closes: writes to local storage, since a write that waits for the database would be lost. */
   putNow(records: KvRecord[]) {
     try {
       for (const { key, value } of records) setStray(key, value)
     } catch {
-      // It may be full, or hold only small values.
+      // Local storage may be full, or allow only small values.
       void storage.put(records)
     }
   },
   /**
-   * Replaces the values of some keys by what `change` makes of them, with no other window's write in between. Null deletes
-   * one, and undefined leaves it as it is. On a disk that is too full to open the database, `isUnread` says that a value
-   * which seems to be missing may stand there. Where `change` doesn't look at them, they aren't read: a window that closes now
-   * has no time for that.
+   * Replaces the values of some keys by what `change` returns, with no other window writing in between. Null deletes a value, and
+   * undefined leaves it as it is. `isUnread` means that the database can't be read, as on a full disk: a value that seems missing
+   * may exist. If `change` has no parameters, the old values aren't read, for which a closing window has no time.
    */
   async change(
     keys: string[],
@@ -144,26 +143,26 @@ export const storage = {
     try {
       const transaction = await begin('kv', 'readwrite')
       const done = stored(transaction)
-      // A failure before its end is thrown by what fails first.
+      // An earlier failure is thrown by what fails first; this only prevents an unhandled rejection.
       done.catch(() => {})
       const kv = transaction.objectStore('kv')
-      const looks = change.length > 0
-      const read = () => Promise.all((looks ? keys : []).map(key => settled<KvRecord | undefined>(kv.get(key))))
+      const needsBefore = change.length > 0
+      const read = () => Promise.all((needsBefore ? keys : []).map(key => settled<KvRecord | undefined>(kv.get(key))))
       let before = await read()
-      // What another window's process put in local storage just now is a moment behind the end of its transaction.
+      // Another window's change of local storage arrives a moment after its transaction: reading again waits for that.
       if (mayRefuse()) before = await read()
       values = decide(before)
       for (const [at, value] of values.entries()) if (value !== undefined) write(transaction, { key: keys[at], value })
-      if (looks && mayRefuse()) {
+      if (needsBefore && mayRefuse()) {
         try {
-          // Other windows that change it wait for the transaction alone, and would go on from what stood there before.
+          // Before the commit: other windows wait only for this transaction, and would then build on the old stray.
           setAside(values)
         } catch {
-          // It has no room for this, but the database may.
+          // Local storage has no room for it, but the database may.
         }
         strays = keys.map(strayOf)
       }
-      // It ends on disk even if the window closes now.
+      // After `commit`, it reaches the disk even if the window closes now.
       transaction.commit()
       await done
       settle(
@@ -180,7 +179,7 @@ export const storage = {
       }
     }
   },
-  /** The values of some keys as they stood in one moment. As for `all`, a failed read is an error. */
+  /** The values of some keys at one moment. Throws where reading fails, as `all` does. */
   async read(keys: string[]): Promise<(string | undefined)[]> {
     let records: (KvRecord | undefined)[] = []
     try {
@@ -199,24 +198,24 @@ export const storage = {
     return { key, deleted: true }
   },
   async list(prefix = ''): Promise<{ keys: string[] }> {
-    const keys = new Set(await ask(kv => settled(kv.getAllKeys(beginning(prefix))) as Promise<string[]>))
+    const keys = new Set(await ask(kv => settled(kv.getAllKeys(startingWith(prefix))) as Promise<string[]>))
     for (const { key, value } of straysOf(prefix)) {
       if (value) keys.add(key)
       else keys.delete(key)
     }
     return { keys: [...keys] }
   },
-  /** Every record whose key begins with the prefix, in the order of their keys. */
+  /** Every record whose key begins with the prefix, sorted by key. */
   async all(prefix: string): Promise<KvRecord[]> {
     for await (const records of storage.parts(prefix)) return records
     return []
   },
-  /** The same, so many of them at a time. */
+  /** Like `all`, but yields at most `size` records at a time. */
   async *parts(prefix: string, size?: number) {
     let last = ''
     let records: KvRecord[]
     do {
-      const range = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : beginning(prefix)
+      const range = last ? IDBKeyRange.bound(last, `${prefix}\uffff`, true) : startingWith(prefix)
       records = await ask(kv => settled<KvRecord[]>(kv.getAll(range, size)))
       const begin = last
       last = records.length === size ? records.at(-1)!.key : `${prefix}\uffff`

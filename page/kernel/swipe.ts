@@ -1,10 +1,10 @@
 import { closeDrawers, isMobileLayout, openLeftDrawer, openRightDrawer } from './frame'
 import { state } from './state'
 
-/** From how near to the edge of the window a finger pulls a drawer out, in px. */
+/** How close to the edge of the window a swipe has to start to open a drawer, in px. */
 const EDGE = 28
 const FAR = 60
-/** Whoever moves so much up or down scrolls. */
+/** From this much vertical movement on, in px, it may be scrolling. */
 const LEVEL = 40
 
 let from: { x: number; y: number; edge: '' | 'left' | 'right' } | null = null
@@ -14,8 +14,8 @@ const edgeAt = (x: number) => (x <= EDGE ? 'left' : innerWidth - x <= EDGE ? 'ri
 addEventListener(
   'touchstart',
   ({ touches: [{ clientX: x, clientY: y }] }) => {
-    const rests = document.querySelector('dialog[open], .app[inert]')
-    from = isMobileLayout() && !rests ? { x, y, edge: state.drawer ? '' : edgeAt(x) } : null
+    const isBlocked = document.querySelector('dialog[open], .app[inert]')
+    from = isMobileLayout() && !isBlocked ? { x, y, edge: state.drawer ? '' : edgeAt(x) } : null
   },
   { passive: true },
 )

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newTable } from './table'
 
-test('rows stand in one order, whichever feature loads first, and no name is taken over', () => {
+test('rows have the same order whichever was added first, and adding a name that is taken throws', () => {
   const one = newTable()
   const other = newTable()
   const rows = [{ name: 'c' }, { name: 'b', order: 10 }, { name: 'a', order: 10 }, { name: 'd', order: -1 }]

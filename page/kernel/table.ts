@@ -1,22 +1,22 @@
-/** What a feature adds to somebody else's table when it loads: a screen, a settings tab, a kind of message. */
+/** What a feature adds to another one's table when it loads: a screen, a settings tab, a kind of message. */
 export interface Row {
-  /** Nobody else in the table has it. */
+  /** Unique in its table. */
   name: string
-  /** Lower stands first. Rows of one order stand by their names, so that it never matters which feature loads first. */
+  /** Lower comes first. Equal ones are sorted by name, so that it never matters which feature loads first. */
   order?: number
 }
 
 export interface Table<T extends Row> {
-  /** In their order. */
+  /** Sorted. */
   readonly rows: readonly T[]
   add(...rows: T[]): void
   get(name: string): T | undefined
 }
 
-const before = (one: Row, other: Row) =>
+const byOrder = (one: Row, other: Row) =>
   (one.order ?? 0) - (other.order ?? 0) || (one.name < other.name ? -1 : one.name > other.name ? 1 : 0)
 
-/** A table of this owner's, which features fill. */
+/** Creates a table for features to fill. The module that owns it reads the rows. */
 export const newTable = <T extends Row>(): Table<T> => {
   const rows: T[] = []
   return {
@@ -26,13 +26,13 @@ export const newTable = <T extends Row>(): Table<T> => {
         if (rows.some(({ name }) => name === row.name)) throw new Error(`The table has a row "${row.name}" already.`)
         rows.push(row)
       }
-      rows.sort(before)
+      rows.sort(byOrder)
     },
     get: name => rows.find(row => row.name === name),
   }
 }
 
-/** A row that draws something into the owner's view. */
+/** A row that draws something in the view of the table's owner. */
 export interface Piece extends Row {
   view: () => unknown
 }

@@ -5,21 +5,21 @@ import { html, redrawNow } from './markup'
 
 interface TextBox {
   id: string
-  /** Where its text stands between two drawings. */
+  /** The text, which the caller updates in `typed`. */
   text: string
   typed: (text: string) => void
   /** What Enter does. */
   send: () => void
-  /** What can be written there. */
+  /** The placeholder. */
   hint: string
   label?: string
   disabled?: boolean
-  /** The text with its marks, which shine through from behind. */
+  /** The same text with highlights, drawn behind the field. */
   marked?: unknown
 }
 
-const key = (event: KeyboardEvent, send: TextBox['send']) => {
-  // The Enter that takes over a suggestion of the input method is not ours.
+const sendOnEnter = (event: KeyboardEvent, send: TextBox['send']) => {
+  // With an input method, this Enter accepts a suggestion.
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
   event.preventDefault()
   send()
@@ -31,8 +31,8 @@ const scrollAlong = ({ currentTarget }: Event) => {
 }
 
 /**
- * Where people write what they then send. The layer behind the field holds the same text in the same type: it gives the box its
- * height without anything being measured.
+ * A field for writing something to send. The layer behind it holds the same text in the same font, and so gives the box its
+ * height without measuring.
  */
 export const textBox = ({ id, text, typed, send, hint, label = hint, disabled, marked = text }: TextBox) =>
   html`<div class="text-box">
@@ -47,15 +47,15 @@ export const textBox = ({ id, text, typed, send, hint, label = hint, disabled, m
       .value=${live(text)}
       @input=${(event: Event) => {
         typed(fieldValue(event))
-        // In this same frame, so that the box never shows its text cut.
+        // Drawn in the same frame, so that the box never cuts off its text.
         redrawNow()
       }}
       @scroll=${scrollAlong}
-      @keydown=${(event: KeyboardEvent) => key(event, send)}
+      @keydown=${(event: KeyboardEvent) => sendOnEnter(event, send)}
     ></textarea>
   </div>`
 
-/** A click beside the text leads into it, but one on something that has a use of its own. */
+/** Click handler for the area around a text box: focuses the field, unless the click was for another control. */
 export const intoText = ({ target, currentTarget }: Event) => {
   if ((target as Element).closest('button, select, textarea, .menu, [role="group"]')) return
   ;(currentTarget as Element).querySelector<HTMLElement>('.text-box > textarea')?.focus()

@@ -1,4 +1,4 @@
-/** Text for generated markup: element text and double-quoted attributes. */
+/** Escapes text for generated markup: element content and double-quoted attributes. */
 export const escapeHtml = (value: unknown): string =>
   String(value ?? '')
     .replaceAll('&', '&amp;')
@@ -9,7 +9,7 @@ export const escapeHtml = (value: unknown): string =>
 /** Line breaks of already escaped text as markup. */
 export const nl2br = (text: string) => text.replaceAll('\n', '<br>')
 
-/** A text as people look for it: in small letters, without accents. */
+/** A text for searching: in lower case, without accents. */
 export const bare = (text: string) =>
   text
     .toLowerCase()

@@ -6,10 +6,10 @@ const VALUE = '\0'
 /** A comment, a tag, or the text between two of those. */
 const PIECES = /<!--.*?-->|<(\/?)([\w-]*)(?:"[^"]*"|'[^']*'|[^"'>])*>|[^<\0]+/gs
 
-/** Attributes whose text people read, unless a value stands in it. */
+/** Attributes whose text people read, except those that contain a value. */
 const READ = /(\s(?:title|placeholder|aria-label|alt|label)=(["']))([^\0]*?)(?=\2)/gi
 
-/** What stands in these is no text. */
+/** Elements whose content isn't translated. */
 const SILENT = /^(?:style|script|code|pre)$/i
 
 /**

@@ -1,4 +1,4 @@
-/** Whoever turns the wheel over a number that they have typed means the page. Browsers would change the number. */
+/** Turning the wheel over a focused number field scrolls the page. Browsers would change the number. */
 addEventListener(
   'wheel',
   ({ target }) => {

@@ -2,18 +2,18 @@ import { spinner, wordButton } from './icon'
 import { t } from './language'
 import { html, redraw } from './markup'
 
-/** What came of something, in words for the person. */
+/** The result of a task, as people read it. */
 interface Said {
   text: string
   look?: 'says-good' | 'says-warn' | 'says-bad'
 }
 
-/** Something that a form does, once at a time, and what came of it last. */
+/** Runs the tasks of a form, one at a time, and keeps the result of the last one. */
 export const newWork = () => {
   const work = {
     busy: false,
     said: undefined as Said | undefined,
-    /** `begun` shows meanwhile. Who heard already how it ended is told nothing more. */
+    /** `begun` shows while the task runs. A task that has reported its end elsewhere returns nothing. */
     async run(task: () => Promise<Said | undefined>, begun = '') {
       if (work.busy) return
       Object.assign(work, { busy: true, said: { text: begun } })
@@ -22,7 +22,7 @@ export const newWork = () => {
       Object.assign(work, { busy: false, said })
       redraw()
     },
-    /** The person goes on: what came of the last one is old news. */
+    /** Removes the last result, when the person goes on to something else. */
     forget() {
       if (!work.busy) work.said = undefined
       redraw()
@@ -34,16 +34,16 @@ export type Work = ReturnType<typeof newWork>
 
 export const spins = (busy: boolean) => (busy ? spinner() : '')
 
-/** How it goes, beside the button that began it; `rest` is said while there is nothing to tell. */
+/** The progress and result of a task, for the place beside its button; `rest` shows when there is neither. */
 export const workLine = ({ busy, said }: Work, rest = '') => html`<span role="status" class=${said?.look ?? 'muted'}>
   ${spins(busy)} ${said?.text || (busy ? '' : rest)}
 </span>`
 
-/** What went wrong, within a form that closes when it went well. */
+/** The failure of a task, for a form that closes on success. */
 export const workFailure = ({ said }: Work, look = '') =>
   said?.text ? html`<p class="says-bad ${look}" role="alert">${said.text}</p>` : ''
 
-/** Under a dialog that holds a form: the way out, and what sends the form. */
+/** The cancel and submit buttons below a dialog's form, whose id is `form`. */
 export const formButtons = (leave: () => unknown, form: string, words = t('Salvar'), busy = false) => html`
   ${wordButton(t('Cancelar'), () => leave())}
   <button class="btn go" form=${form} ?disabled=${busy}>${spins(busy)}${words}</button>`

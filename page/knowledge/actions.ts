@@ -17,8 +17,8 @@ import type { Place, Source } from './source'
 import { withVersions } from './versions'
 
 /**
- * Asks where the knowledge of these files should go, and what becomes of older ones there. A thread whose knowledge stays on
- * this device has one place for it.
+ * Asks where the knowledge of these files should go, and which documents they replace there. Null if the person cancels. A thread
+ * whose knowledge stays on this device has only one place for it.
  */
 const askPlace = async (thread: Thread, sources: Source[]): Promise<{ place: Place; sources: Source[] } | null> => {
   if (!mayAsk(thread)) return null
@@ -30,8 +30,8 @@ const askPlace = async (thread: Thread, sources: Source[]): Promise<{ place: Pla
 }
 
 /**
- * Takes files that were just added to a thread, under these ids, into the base that the person chooses. Answers the ids of
- * those that are for the chat; null when they left without a choice.
+ * Has files that were just added to a thread, under these `ids`, analysed for the base that the person chooses. Resolves to the
+ * ids of those that are left for the chat, or to null if the person cancels.
  */
 export const takeDocuments = async (thread: Thread, ids: string[], files: File[]) => {
   const documents = files.flatMap((file, at) => (whyNotTaken(file) ? [] : { name: file.name, file, fid: ids[at] }))
@@ -43,13 +43,13 @@ export const takeDocuments = async (thread: Thread, ids: string[], files: File[]
   for (const source of sources) void analyse(thread, source, place)
   const taken = new Set(documents.map(({ fid }) => fid))
   const coming = new Set(sources.map(({ fid }) => fid))
-  // The base has all other documents already, unchanged. Where the thread doesn't draw on it, they can still be read for the chat.
+  // `askPlace` leaves out documents that the base already has. If the thread doesn't use that base, the file can still be analysed.
   const analysisStatus = place.scope === 'project' && !drawsOn(thread, place) ? 'stored' : 'analyzed'
   for (const fid of taken) if (!coming.has(fid)) changeFile(thread, fid, { analysisStatus })
   return ids.filter(fid => !taken.has(fid))
 }
 
-/** Has documents analysed, one after the other, for the base that the person chooses. */
+/** Has documents analysed for the base that the person chooses. */
 export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
   for (const file of files) {
     const refusal = whyNotTaken(file)
@@ -65,8 +65,8 @@ export const knowledgeHandleFiles = async (thread: Thread, files: File[]) => {
 }
 
 /**
- * Has the page at an address analysed, for this place or for the one that the person chooses. Of a thread that stays on this
- * device, only the address leaves, if the person says so. Answers null where nothing came of it.
+ * Has a web page analysed, for `wanted` or for the place that the person chooses. If the thread's knowledge stays on this device,
+ * only the address leaves it, after the person has agreed. Resolves to null if nothing was analysed.
  */
 export const knowledgeAnalisarUrl = async (thread: Thread, url: string, wanted?: Place, signal?: AbortSignal) => {
   if (!mayAsk(thread)) return null
@@ -83,7 +83,7 @@ export const knowledgeAnalisarUrl = async (thread: Thread, url: string, wanted?:
   return analyse(thread, { ...source, isAgreed: true }, { scope: 'chat' }, signal)
 }
 
-/** Takes a document out of a base, or all of them, and shows what it holds then. A failure is told. */
+/** Removes a document from a base, or all of them, and loads the base again. If that fails, the person sees why. */
 const takeOut = async (base: Base, work: () => Promise<unknown>, failure: string, document?: KnowledgeDocument) => {
   try {
     await work()
@@ -94,7 +94,7 @@ const takeOut = async (base: Base, work: () => Promise<unknown>, failure: string
   await loadBase(base)
 }
 
-/** Takes a document and what it taught out of a base. */
+/** Removes a document and its knowledge from a base. */
 export const kbRemoveDoc = async (
   base: Base,
   document: KnowledgeDocument,
@@ -106,7 +106,7 @@ export const kbRemoveDoc = async (
   await takeOut(base, remove, t('Não foi possível remover o documento: '), document)
 }
 
-/** Everything that a thread learnt goes. */
+/** Deletes all that a thread has learnt. */
 export const knowledgeClearBase = async (thread: Thread) => {
   if (!(await sure(t('Remover todo o conhecimento desta thread?'), t('Limpar base'), true))) return
   const base = ownBase(thread)

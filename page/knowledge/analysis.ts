@@ -38,25 +38,25 @@ import {
   waitingKeys,
 } from './waiting'
 
-/** An analysis of this window. It goes on whatever the person looks at. */
+/** An analysis that runs in this window, whichever thread is open. */
 interface Analysis {
-  /** Null for a document that comes from the console, where no thread hears of it. */
+  /** Null for a document from the console, which belongs to no thread. */
   thread: Thread | null
   source: Source
   place: Place
   began: number
-  /** The room that was to hear of it then. */
+  /** The room that the thread was in when the analysis began. It gets the result. */
   room?: string | null
   stop: AbortController
-  /** Its key among those that this device keeps until they are done. */
+  /** The key under which this device stores the analysis until it is done. */
   kept: Promise<string | null>
-  /** What was last heard of it; nothing while others are before it. What a line leaves out stays as it was. */
+  /** The progress so far. Each report updates the fields that it has. Absent while the analysis waits for others. */
   progress?: Progress
-  /** How it ended, in words. A failure stands there until the person has seen it. */
+  /** How it ended, as people read it. A failure shows until the person closes it. */
   result?: string
   failure?: string
   ended?: Promise<Found | null>
-  /** Takes its line out of the conversation. */
+  /** Removes the progress line from the conversation. */
   hide?: () => void
 }
 
@@ -81,11 +81,11 @@ const forget = async ({ kept }: Analysis) => {
   if (key) await forgetWaiting(key)
 }
 
-/** What can be done next with the thread's file that it is about. */
+/** Marks the thread's file as analysed or not, if the document is one. */
 const markFile = ({ thread, source }: Pick<Analysis, 'thread' | 'source'>, analysisStatus: 'analyzed' | 'stored') =>
   thread && source.fid && changeFile(thread, source.fid, { analysisStatus })
 
-/** Whoever stops it, or has read why it failed, doesn't find it again at the next start. */
+/** Ends an analysis for good, after the person has stopped it or read why it failed. */
 const giveUp = (analysis: Analysis) => {
   leave(analysis)
   markFile(analysis, 'stored')
@@ -101,7 +101,7 @@ const again = async (analysis: Analysis) => {
   void run(anew)
 }
 
-/** One that saves what it found can't be stopped any more. */
+/** An analysis that is already saving its result can't be stopped. */
 const mayStop = ({ progress }: Analysis) => progress?.fase !== 'salvando'
 
 export const analysisLine = (analysis: Analysis) => {
@@ -116,13 +116,13 @@ export const analysisLine = (analysis: Analysis) => {
   }
   if (result) return html`<div class="row kb-end">${icon('circle-check')}<span class="grow">${result}</span></div>`
   const phase = phaseOf(progress)
-  // Among others, it says which document it is about.
+  // With several analyses, each line names its document.
   const text = !thread || analysesOf(thread).length > 1 ? `${name} — ${phase.text}` : phase.text
   return html`${progressLine({ began, ...phase, text }, mayStop(analysis) ? end(t('Parar')) : nothing)}
     ${thread && linesOf(thread).at(-1) === analysis ? restLine(thread) : nothing}`
 }
 
-/** What is left of more documents than show. */
+/** Says how many documents are left, if some of them don't show. */
 const restLine = (thread: Thread) => {
   const n = analysesOf(thread).filter(isUnderWay).length
   if (n <= LANES) return nothing
@@ -137,7 +137,7 @@ const LANES = 3
 const lanes = Array.from({ length: LANES }, newLine)
 let next = 0
 
-/** Runs behind others that began before it. What this device learns goes one by one: its graph is joined and written again. */
+/** Runs `work` after the earlier analyses of its lane. Those on this device share one lane: each changes the thread's graph. */
 const inTurn = <T>(isHere: boolean, work: () => Promise<T>) => lanes[isHere ? 0 : next++ % LANES](work)
 
 const hear = (analysis: Analysis) => (progress: UploadProgress) => {
@@ -147,8 +147,8 @@ const hear = (analysis: Analysis) => (progress: UploadProgress) => {
 }
 
 /**
- * Has the service analyse it, as soon as there is a connection, and leaves what was found in the thread. Each try asks the model
- * anew: one that is cut off without having come further than the one `before` is the last.
+ * Has the service analyse the document, and adds the result to the thread. After a lost connection it starts over, which costs
+ * model requests: it gives up if an attempt broke off without getting further than the one `before`.
  */
 const learnThere = async (analysis: Analysis, before = -1): Promise<UploadResult> => {
   const { thread, stop, place, room } = analysis
@@ -157,7 +157,7 @@ const learnThere = async (analysis: Analysis, before = -1): Promise<UploadResult
   const where = { ...place, ...(place.scope === 'thread' && { threadId: knowledgeId(thread!) }) }
   const mimeType = file?.type || 'application/octet-stream'
   const body = { url, docMd, maxChunks, replaces, ...where, filename: name, mimeType, content }
-  // A request of a Vault thread is refused, and this one is the person's own.
+  // Requests from a Vault thread are refused, but the person has agreed to this one.
   const request = fixRequest(isAgreed ? null : thread)
   let done = before
   const found = await upload(body, request, { signal: stop.signal, tell: hear(analysis) }).catch(
@@ -192,7 +192,7 @@ const learnThere = async (analysis: Analysis, before = -1): Promise<UploadResult
   return found
 }
 
-/** What every analysis tells at its end. */
+/** The part of a result that analyses on this device have too. */
 type Found = Pick<UploadResult, 'nodes' | 'edges' | 'scope' | 'charsTotal' | 'charsAnalyzed'>
 
 const resultText = ({ nodes: n, edges: m, scope, charsTotal, charsAnalyzed }: Found) =>
@@ -207,7 +207,7 @@ const baseOf = ({ thread, place }: Analysis): Base | null =>
 
 const isUnderWay = ({ result, failure }: Analysis) => !result && !failure
 
-/** Asks what a base holds by now, once for a whole drop of files. */
+/** Loads the base again, once the last of the thread's analyses has ended. */
 const review = (analysis: Analysis) => {
   const base = baseOf(analysis)
   if (base && !analysesOf(analysis.thread).some(isUnderWay)) void loadBase(base)
@@ -219,11 +219,11 @@ const showLine = (analysis: Analysis) => {
   const { thread } = analysis
   if (!thread || analysis.hide) return
   analysis.hide = showStatus({ thread, view: () => analysisLine(analysis) })
-  // It stands below those that showed before, wherever they are listed.
+  // In every list, the new line comes below those that showed before.
   state.analyses = [...state.analyses.filter(one => one !== analysis), analysis]
 }
 
-/** Of hundreds of documents, those show that are being read. A thread where all wait shows the first one. */
+/** The analyses that show a line: of hundreds, only those that are running, or the first one if all wait. */
 export const linesOf = (thread: Thread) => analysesOf(thread).filter(({ hide }) => hide)
 
 const begin = ({ thread, source, place, kept }: Begun) => {
@@ -240,7 +240,7 @@ const learn = async (analysis: Analysis): Promise<Found> => {
   const isHere = !!thread && !!source.file && staysHere(thread)
   const key = await analysis.kept
   return alone(key, async () => {
-    // Another window has done it, or somebody gave it up there.
+    // Another window has completed the analysis, or the person has ended it there.
     if (key && !(await isWaiting(key))) leave(analysis)
     const found = await inTurn(isHere, async () => {
       stop.signal.throwIfAborted()
@@ -250,7 +250,7 @@ const learn = async (analysis: Analysis): Promise<Found> => {
         : learnThere(analysis)
     })
     markFile(analysis, 'analyzed')
-    // What stays there is learnt once more at the next start, unless the thread tells of it.
+    // If the thread with the result couldn't be stored, the next start repeats the analysis.
     if (!thread || (await storeThread(thread)))
       await forget(analysis).catch(error => console.warn('[Velmora] Restou uma análise feita:', error))
     return found
@@ -259,19 +259,19 @@ const learn = async (analysis: Analysis): Promise<Found> => {
 
 const run = async (analysis: Analysis): Promise<Found | null> => {
   analysis.ended = learn(analysis).catch(async (error: Error) => {
-    // The next start goes on with it.
+    // No failure shows while the page is closing: the next start resumes the analysis.
     if (!analysis.stop.signal.aborted) await unlessClosing()
     analysis.failure = error.message
     return null
   })
   const found = await analysis.ended
-  // Stopped, or its account has gone.
+  // The person has stopped the analysis or signed out.
   if (!state.analyses.includes(analysis)) return null
   const { thread, source, place } = analysis
   if (found) {
     analysis.result = resultText(found)
     announce(analysis.result)
-    // Its card says the same.
+    // The card in the thread says the same.
     if ('fim' in found) analysis.hide?.()
     setTimeout(leave, 3000, analysis)
   } else if (thread && source.conversation) {
@@ -285,7 +285,7 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
     markFile(analysis, 'stored')
     const key = await analysis.kept
     if (key) void noteFailure(key, analysis.failure)
-    // It may have been deleted elsewhere.
+    // The project may have been deleted elsewhere.
     if (place.scope === 'project') void loadProjects()
   }
   review(analysis)
@@ -294,8 +294,8 @@ const run = async (analysis: Analysis): Promise<Found | null> => {
 }
 
 /**
- * Analyses a document or a page for a thread, whichever one is open by then. Answers what was found; null when nothing
- * was, which its line has told. When the page closes meanwhile, its next start goes on; `signal` ends it for good.
+ * Analyses a document or a web page. Resolves to the result, or to null if it failed, which the thread shows, or was stopped. If
+ * the page closes meanwhile, its next start resumes the analysis; `signal` ends it for good.
  */
 export const analyse = (thread: Thread | null, source: Source, place: Place, signal?: AbortSignal) => {
   if (thread) followEnd(thread)
@@ -306,14 +306,14 @@ export const analyse = (thread: Thread | null, source: Source, place: Place, sig
 }
 
 const goOn = async (key: string, user: typeof state.currentUser) => {
-  // Another window may be at it, and may close before it is done.
+  // If another window is working on the analysis, this waits until that window is done or closes.
   const waiting = await alone(key, () => readWaiting(key))
-  // Whoever signed out meanwhile finds it at their next start.
+  // If the person has signed out, their next start resumes the analysis.
   if (!waiting || state.currentUser !== user) return
   const { threadId, failure } = waiting
   const thread = state.threads.find(one => knowledgeId(one) === threadId) ?? null
   if (threadId !== null && !thread) return forgetWaiting(key)
-  // The page closed when all was told: only what another thread had learnt itself may be missing.
+  // The thread has the result already. Only the knowledge of an imported thread may still be missing.
   if (thread?.messages.some(({ mid }) => mid === messageOf(key))) {
     markFile({ ...waiting, thread }, 'analyzed')
     if (waiting.source.conversation) await takeBase(thread, waiting.source.conversation.from)
@@ -326,23 +326,23 @@ const goOn = async (key: string, user: typeof state.currentUser) => {
   } else void run(analysis)
 }
 
-/** Goes on with what was being analysed when the page closed. What had failed says so again. */
+/** Resumes the analyses that were unfinished when the page closed, and shows those that had failed. */
 export const goOnAnalysing = async () => {
   const { currentUser: user } = state
   if (await allRead()) for (const key of await waitingKeys()) void goOn(key, user)
 }
 
-/** Lets go of all that runs, until the account's next start. What is being saved can't be stopped: its end is waited for. */
+/** Stops all analyses until the account's next start. Those that are already saving are awaited. */
 export const pauseAnalyses = async () => {
   await Promise.all(state.analyses.map(one => (mayStop(one) ? leave(one) : one.ended)))
 }
 
-/** Ends what runs for a thread, for good. */
+/** Ends a thread's analyses for good. Those that are already saving are awaited. */
 export const stopAnalyses = async (thread: Thread) => {
   await Promise.all(analysesOf(thread).map(one => (mayStop(one) ? giveUp(one) : one.ended)))
 }
 
-/** Ends everything for good, also what waits for other windows. */
+/** Ends all analyses of the account for good, also those of other windows. */
 export const forgetAnalyses = async () => {
   await pauseAnalyses()
   await Promise.all((await waitingKeys()).map(forgetWaiting))

@@ -7,13 +7,13 @@ import { documentList } from './documents'
 
 export const hint = (symbol: IconName, text: string) => html`<p class="fine kb-hint">${icon(symbol)}${text}</p>`
 
-/** Something that could not be asked, with the way to ask again. */
+/** An error, with a button that tries again. */
 export const problem = (text: string, again: () => unknown) => html`<p class="row kb-end says-bad" role="alert">
   ${icon('circle-alert')}<span class="grow">${text}</span>
   ${wordButton(t('Tentar novamente'), again, 'small')}
 </p>`
 
-/** What is known of a base; a failure never looks like an empty one. */
+/** A base with its documents, or why it couldn't be loaded. */
 export const baseView = (base: Base, facts: (status: KnowledgeStatus) => unknown, question?: string) => {
   const { status, failure } = knownBase(base)
   if (failure) return problem(t('Erro: ') + failure, () => loadBase(base))

@@ -6,7 +6,7 @@ import { providerFor } from '../threads/kind'
 import { isVault, type Thread } from '../threads/thread'
 import { deviceStatus } from './device-graph'
 
-/** Where knowledge lies: in a base of the service, or in a thread's graph on this device. */
+/** Where knowledge is stored: in a base of the service, or in a thread's graph on this device. */
 export type Base = KnowledgeBase | { scope: 'device'; threadId: number }
 
 /** What this page knows of a base. */
@@ -14,19 +14,19 @@ interface Known {
   status?: KnowledgeStatus
   /** The keys of its documents. */
   keys?: Set<string>
-  /** Why the last question had no answer. */
+  /** Why the last request failed. */
   failure?: string
-  /** The question that is under way. An answer to an earlier one no longer counts. */
+  /** The latest request while it runs. Responses to earlier ones are ignored. */
   asked?: Promise<KnowledgeStatus>
 }
 
 const own = ownState('knownBases', () => ({ all: {} as Record<string, Known> }))
 
-/** A thread's knowledge is found by the id that it was created with, on every device. Copies begin without any. */
+/** The id of a thread's knowledge, the same on every device: the one that the thread was created with. */
 export const knowledgeId = ({ bornId, id }: Thread) => bornId ?? id
 
 /**
- * Whether what a thread learns stays on this device: always in a Vault thread, and where this device's own server answers
+ * Whether a thread's knowledge stays on this device: always for a Vault thread, and where the person's own model server answers
  * because the account has no other API. Without a thread, whether this is so for new ones.
  */
 export const staysHere = (thread?: Thread) =>
@@ -40,7 +40,7 @@ export const ownBase = (thread: Thread): Base => ({
 
 const nameOf = (base: Base) => (base.scope === 'project' ? base.projectId : `${base.scope} ${base.threadId}`)
 
-/** Asks again what a base holds, and answers whether that is known now. What was known before stays in sight meanwhile. */
+/** Loads what a base holds, and resolves to whether that worked. What was loaded before stays in sight meanwhile. */
 export const loadBase = async (base: Base) => {
   const known = (own.all[nameOf(base)] ??= {})
   const asked = base.scope === 'device' ? deviceStatus(base.threadId) : ask(knowledgeStatus, base)
@@ -56,10 +56,10 @@ export const loadBase = async (base: Base) => {
   return !answer.failure
 }
 
-/** A base has taken a document: from now on it tells what that says, though nobody has asked yet what it holds. */
+/** Notes that a base has a new document, so that `inBase` finds it before the base is loaded again. */
 export const noteDocument = (base: Base, key: string) => own.all[nameOf(base)]?.keys?.add(key)
 
-/** For views: what is known of a base, which is asked for when it shows for the first time. */
+/** For views: what is known of a base. The first call loads it. */
 export const knownBase = (base: Base): Known => {
   const known = own.all[nameOf(base)]
   if (!known) queueMicrotask(() => own.all[nameOf(base)] ?? loadBase(base))

@@ -20,13 +20,13 @@ import { type Base, knowledgeId, knownBase, loadBase, ownBase, staysHere } from 
 import { type KnowledgeMap, mapOf } from './map'
 import { kbActiveProjectId } from './projects'
 
-/** What an analysis found, as its message carries it. Older ones have no key. */
+/** The result of an analysis, as its message stores it. Older ones have no key. */
 export interface AnalysisCard extends Omit<UploadResult, 'key' | 'fim' | 'md' | 'visao'> {
   name: string
   key?: string
-  /** Of a web page. */
+  /** The address, if it was a web page. */
   url?: string
-  /** The title of the thread whose conversation it was. */
+  /** The thread's title, if it was an imported conversation. */
   conversation?: string
   /** The project whose base has the knowledge, with the name that it had then. */
   projectId?: string
@@ -42,10 +42,10 @@ declare module '../threads/message' {
   }
 }
 
-/** The conversations that were opened in their cards, by their documents' keys. */
+/** The texts of imported conversations that are open in their cards, by document key. */
 const own = ownState('analysisCards', () => ({ transcripts: new Map() as Map<string, string> }))
 
-/** What was learnt, in one sentence. An address stands beside it. */
+/** What was learnt, in one sentence. */
 const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTotal, charsAnalyzed }: AnalysisCard) => {
   const text =
     scope === 'chat'
@@ -62,7 +62,7 @@ const statsOf = ({ name, url, scope, project: proj, nodes: n, edges: m, charsTot
   return t(text, { name, proj, n, m }) + partText(charsAnalyzed, charsTotal)
 }
 
-/** Says how much of a text was analysed, when that isn't all. */
+/** Says how much of a text was analysed, if that isn't all of it. */
 export const partText = (analysed: number, total: number) =>
   analysed < total ? t(' Texto parcial: {a}/{b} caracteres.', { a: analysed, b: total }) : ''
 
@@ -105,7 +105,7 @@ const mapView = ({ groups, most, relations, moreRelations }: KnowledgeMap) => ht
   }
 </div>`
 
-/** What was learnt, with the name of what taught it. */
+/** The title of a card: the document's name, and what was learnt from it. */
 const titleOf = (card: AnalysisCard) => {
   const { conversation, nodes: n, edges: m } = card
   const title = conversation
@@ -118,7 +118,7 @@ const titleOf = (card: AnalysisCard) => {
   return html`${before}<strong>${conversation || card.name}</strong>${after}`
 }
 
-/** A long text that few want to see: the base gives it when it is opened. */
+/** The text of an imported conversation. It is long and few want to see it, so it is loaded when it is opened. */
 const transcript = (thread: Thread, docKey: string) => {
   const { transcripts } = own
   const show = (text: string) => {
@@ -156,13 +156,13 @@ const cardView = (card: AnalysisCard, isGone = false, more: unknown = nothing) =
 export const analysisView = ({ analysis, isAnalysis }: ChatMessage, _at: number, thread: Thread) =>
   cardView(analysis!, !isAnalysis, isAnalysis && analysis!.conversation ? transcript(thread, analysis!.key!) : nothing)
 
-/** Whether a thread's answers draw on a base: on its project's, and on its own as long as nobody else reads them. */
+/** Whether a thread's answers use a base: its project's, or its own unless others read the answers. */
 export const drawsOn = (thread: Thread, base: Base) =>
   base.scope === 'project' ? base.projectId === kbActiveProjectId(thread) : !services.coop?.othersRead(thread)
 
 /**
- * The name of a card's document, where a base that the thread's answers draw on has it: that tells by itself what a question
- * is about. A copy of a thread begins with an empty base, and its cards tell everything.
+ * The name of a card's document, if a base that the thread's answers use has it. Models then get only this name, since the base
+ * adds what fits the question. Otherwise, as in a copied thread, they get the whole card.
  */
 export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
   if (!card?.key || card.scope === 'chat' || staysHere(thread)) return undefined
@@ -170,7 +170,7 @@ export const inBase = (thread: Thread, { analysis: card }: ChatMessage) => {
   return drawsOn(thread, base) && knownBase(base).keys?.has(card.key) ? card.name : undefined
 }
 
-/** What a page says that was read for the conversation alone, for others there: each reads our words in their language. */
+/** The analysis of a web page as others in a room get it, with the program's own words in each reader's language. */
 export const analysisTold = ({ name, url, resumo, charsTotal: b, charsAnalyzed: a }: AnalysisCard) => {
   const stats = { text: 'analisada para o chat (sem guardar na base).' }
   return saying(
@@ -180,14 +180,14 @@ export const analysisTold = ({ name, url, resumo, charsTotal: b, charsAnalyzed: 
   )
 }
 
-/** What a base no longer knows stays for people to read, but no model reads it any more. */
+/** Hides the cards of removed documents from models. People can still read them. */
 export const forgetIn = (thread: Thread, isGone: (card: AnalysisCard) => boolean) => {
   const cards = thread.messages.filter(({ isAnalysis, analysis }) => isAnalysis && analysis && isGone(analysis))
   for (const card of cards) delete card.isAnalysis
   if (cards.length) void saveThread(thread)
 }
 
-/** Forgets what the person took out of a base: a document, or all of them. */
+/** After the person has removed a document from a base, or all of them, hides the cards of these from models. */
 export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
   await allRead()
   // Two versions of a document may have the same name.
@@ -202,7 +202,7 @@ export const forgetCards = async (base: Base, document?: KnowledgeDocument) => {
   }
 }
 
-/** Asks again what the projects hold that a thread draws on or tells of, and forgets what colleagues took out of them. */
+/** Loads the projects that a thread uses or has cards of. If colleagues have removed a document, hides its card from models. */
 export const reviewCards = async (thread: Thread) => {
   const cards = thread.messages.flatMap(({ isAnalysis, analysis }) => (isAnalysis && analysis?.key ? analysis : []))
   for (const projectId of new Set([thread.projectId, ...cards.map(card => card.projectId)])) {
@@ -214,7 +214,7 @@ export const reviewCards = async (thread: Thread) => {
   }
 }
 
-/** The message that an analysis leaves in its thread. Models, exports and older pages read its markup. */
+/** The message with the result of an analysis. Models, exports and older versions of the page read its markup. */
 export const analysisMessage = (
   { fim: _, md: __, visao, ...found }: UploadResult,
   about: Pick<AnalysisCard, 'name' | 'url' | 'conversation' | 'projectId' | 'project'>,

@@ -8,7 +8,7 @@ import { takeBase } from './transfer'
 
 const LONGEST = 500_000
 
-/** A conversation as a document. */
+/** A conversation as a Markdown document. */
 const transcriptOf = (messages: ChatMessage[]) => {
   const text = messages
     .map(message => `## ${message.role === 'user' ? 'Usuário' : 'Assistente'}\n\n${wordsOf(message).trim()}`)
@@ -16,15 +16,15 @@ const transcriptOf = (messages: ChatMessage[]) => {
   return text.length > LONGEST ? `${text.slice(0, LONGEST)}\n\n…(truncado por tamanho)` : text
 }
 
-/** Has a thread learn what was said in another one, and what that one had learnt itself. */
+/** Adds the conversation and the knowledge of one thread to the knowledge of another. */
 export const learnThread = async (source: Thread, target: Thread, said: ChatMessage[]) => {
   const from = knowledgeId(source)
-  // Cards tell what the base knows.
+  // Cards only repeat what comes with the thread's knowledge.
   const spoken = said.filter(({ isHtml }) => !isHtml)
   if (!spoken.length) return takeBase(target, from)
   const name = `Conversa importada - ${(source.title || 'thread').replace(/[\\/:*?"<>|]/g, '-').slice(0, 80)}.md`
   const text = transcriptOf(spoken)
-  // Without the date, so that the same conversation is the same document.
+  // The file has no date in it, so that the same conversation stays the same document.
   const file = new File([text], name, { type: 'text/markdown' })
   const head = [
     `# Conversa importada: ${source.title}\n`,

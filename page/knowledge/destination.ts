@@ -9,7 +9,7 @@ import type { Thread } from '../threads/thread'
 import { projectById, projectOptions } from './projects'
 import type { Place } from './source'
 
-/** Asks where the knowledge of these documents should go; null when the person leaves. */
+/** Asks where the knowledge of these documents should go. Null if the person cancels. */
 export const askKnowledgeDest = (thread: Thread, names: string[]) =>
   openQuestion<Place>(answer => {
     let scope: Place['scope'] = 'thread'

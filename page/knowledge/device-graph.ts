@@ -1,13 +1,13 @@
 import type { KnowledgeGraph, KnowledgeStatus } from '../../common/knowledge'
 import { newShelf } from '../kernel/shelf'
 
-/** What a thread's documents taught, on this device alone. */
+/** The knowledge of a thread that is stored on this device alone. */
 export interface DeviceGraph {
   /** The id that the thread was created with. */
   threadId: number
   nodes: KnowledgeGraph['nodes']
   edges: KnowledgeGraph['edges']
-  /** In the order of their reading. */
+  /** In the order in which they were analysed. */
   docs: { name: string; date: string; size: number }[]
   /** ISO 8601. */
   updatedAt: string
@@ -18,7 +18,7 @@ const inGraphs = newShelf('velmora-knowledge', 'graphs', { keyPath: 'threadId' }
 export const knowledgeGet = (threadId: number): Promise<DeviceGraph | undefined> =>
   inGraphs(graphs => graphs.get(threadId))
 
-/** Adds to what a thread knows in one step: what is removed meanwhile doesn't come back. Answers all that it knows then. */
+/** Changes a thread's graph in one transaction, so that a deletion meanwhile stays. Resolves to the new graph. */
 export const knowledgeSave = async (threadId: number, add: (known?: DeviceGraph) => DeviceGraph) => {
   const before = await inGraphs(graphs => {
     const reading: IDBRequest<DeviceGraph | undefined> = graphs.get(threadId)
@@ -34,7 +34,7 @@ export const knowledgeDelete = (threadIds: number[]) =>
     return graphs.count()
   })
 
-/** Told as the service tells of its bases. Single documents can't be taken out of a graph. */
+/** Describes a thread's graph as the service describes its bases. Single documents can't be removed from a graph. */
 export const deviceStatus = async (threadId: number): Promise<KnowledgeStatus> => {
   const graph = await knowledgeGet(threadId)
   const stats = { hits: 0, misses: 0 }

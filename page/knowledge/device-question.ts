@@ -11,7 +11,7 @@ const KNOWLEDGE_STOPWORDS = new Set(
 
 const CHINESE = /\p{Script=Han}/u
 
-/** The words that say what a question is about. Chinese ones are short. */
+/** The words of a question that are worth searching for. Chinese words are shorter than others. */
 const wordsOf = (question: string) =>
   [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(question.toLowerCase())]
     .filter(({ isWordLike }) => isWordLike)
@@ -22,7 +22,7 @@ const CONCEPTS = 5
 const RELATIONS = 12
 const LONGEST = 1500
 
-/** What a graph knows about a question, for a model to read; empty when nothing. */
+/** What a graph knows about a question, as text for a model; empty if nothing. */
 export const answerFrom = ({ nodes, edges }: Pick<DeviceGraph, 'nodes' | 'edges'>, question: string) => {
   const words = wordsOf(question)
   const score = ({ label, summary = '' }: DeviceGraph['nodes'][number]) =>
@@ -58,7 +58,7 @@ export const answerFrom = ({ nodes, edges }: Pick<DeviceGraph, 'nodes' | 'edges'
   return text.length > LONGEST ? `${text.slice(0, LONGEST - 3)}...` : text
 }
 
-/** What this device's own graph of a thread knows about a question. */
+/** What a thread's graph on this device knows about a question, as text for a model; empty if nothing. */
 export const consultarGrafoLocal = async (thread: Thread, question: string) => {
   const graph = await knowledgeGet(knowledgeId(thread))
   return graph ? answerFrom(graph, question) : ''

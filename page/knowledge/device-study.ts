@@ -14,14 +14,14 @@ const PARTS = 15
 /** How long a model may think about one part, in ms. */
 const PATIENCE = 600_000
 
-/** Where a text that is too long is best cut: behind a line, a sentence or a word. */
+/** Where to cut a text that is too long: after a line, a sentence or a word, if possible. */
 const cutIn = (text: string, longest: number) =>
   Math.max(
     ...['\n', '. ', ' '].map(mark => text.lastIndexOf(mark, longest - 1) + 1).filter(at => at > longest / 2),
     0,
   ) || longest
 
-/** A text in parts of at most this many characters, cut at its paragraphs where that can be. */
+/** Splits a text into parts of at most `longest` characters, between paragraphs if possible. */
 export const knowledgeChunkText = (text: string, longest = PART): string[] => {
   const parts: string[] = []
   let part = ''
@@ -52,7 +52,7 @@ ${text}`
 
 const isText = (value: unknown) => typeof value === 'string' && !!value
 
-/** What a model answered, as far as it has the form that it was asked for; null when that is nothing. */
+/** Reads a graph from a model's answer, without entries that lack fields. Null if the answer has no list of nodes. */
 export const readGraph = (answer: string): KnowledgeGraph | null => {
   const { nodes, edges } = jsonIn(answer) ?? {}
   if (!Array.isArray(nodes)) return null
@@ -64,7 +64,7 @@ export const readGraph = (answer: string): KnowledgeGraph | null => {
 
 const edgeKey = ({ source, target, relation }: KnowledgeGraph['edges'][number]) => `${source}|${target}|${relation}`
 
-/** Adds what is new. What was known of a concept stays as it is. */
+/** Merges graphs. If several have the same concept, the first one's version stays. */
 export const joinGraphs = (...graphs: KnowledgeGraph[]): KnowledgeGraph => {
   const nodes = new Map<string, KnowledgeGraph['nodes'][number]>()
   const edges = new Map<string, KnowledgeGraph['edges'][number]>()
@@ -75,7 +75,7 @@ export const joinGraphs = (...graphs: KnowledgeGraph[]): KnowledgeGraph => {
   return { nodes: [...nodes.values()], edges: [...edges.values()] }
 }
 
-/** Has this device's own model server read a document into the thread's graph. Nothing of it goes anywhere else. */
+/** Has the person's own model server analyse a document, and adds the result to the thread's graph on this device. */
 export const learnHere = async (
   thread: Thread,
   file: File,

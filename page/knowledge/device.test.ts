@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { answerFrom } from './device-question'
 import { joinGraphs, knowledgeChunkText, readGraph } from './device-study'
 
-test('a text reaches a small model whole, in parts that it can read', () => {
+test('a text is split into parts that a small model can read, and nothing gets lost', () => {
   const words = (count: number) => 'palavra '.repeat(count).trim()
   expect(knowledgeChunkText('um\r\n\r\ndois\n\n\ntrês', 12)).toEqual(['um\n\ndois', 'três'])
   for (const text of [words(1000), `${words(300)}\r\n\r\n${words(300)}`, 'x'.repeat(5000), '字'.repeat(4100)]) {
@@ -23,11 +23,11 @@ test.each([
   ['nodes without a name', '{"nodes":[{"id":"a"},null,{"id":"b","label":7}],"edges":[null,{}]}', 0],
   ['prose', 'Não há entidades.', null],
   ['something else', '{"nodes":"nenhum"}', null],
-])('what a model answers: %s', (_, answer, nodes) => {
+])('reading a graph from a model’s answer: %s', (_, answer, nodes) => {
   expect(readGraph(answer)?.nodes.length ?? null).toBe(nodes)
 })
 
-test('reading a document again changes nothing of what was known', () => {
+test('analysing a document again keeps what was known, and adds what is new', () => {
   const known = { nodes: [node('a', 'Primeiro')], edges: [edge('a', 'b')] }
   const again = { nodes: [node('a', 'Outro'), node('b')], edges: [edge('a', 'b'), edge('b', 'a')] }
   const joined = joinGraphs(known, again)
@@ -57,7 +57,7 @@ test.each([
   for (const part of parts) expect(text).toContain(part)
 })
 
-test('a question about something else gets nothing, and no answer grows beyond its room', () => {
+test('a question about something else finds nothing, and long results are cut', () => {
   for (const question of ['', 'de em um', 'E o elevador?']) expect(answerFrom(graph, question)).toBe('')
   const long = { nodes: [node('a', 'Piscina', 'x'.repeat(2000))], edges: [] }
   expect(answerFrom(long, 'piscina')).toMatch(/^.{1497}\.\.\.$/s)

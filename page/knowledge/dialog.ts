@@ -25,7 +25,7 @@ const analyseAddress = async (thread: Thread, event: Event) => {
   const address = /^https?:\/\//i.test(text) ? text : `https://${text}`
   if (/\s/.test(text) || !URL.canParse(address)) return tell(t('URL inválida. Cole um endereço http/https completo.'))
   const found = await knowledgeAnalisarUrl(thread, address)
-  // The next address may stand there by now.
+  // The person may have typed the next address meanwhile.
   if (found && field.value.trim() === text) field.value = ''
 }
 
@@ -63,7 +63,7 @@ const documentsTab = (thread: Thread) => html`
 
 const MOST = 20
 
-/** Other threads, whose conversations and bases this one can take over. */
+/** The other threads, whose conversations and knowledge can be imported into this one. */
 const importTab = (thread: Thread, began: () => void) => {
   const others = state.threads.filter(one => one !== thread && one.messages.some(({ greeting }) => !greeting))
   const take = async (source: Thread) => {
@@ -86,7 +86,7 @@ const importTab = (thread: Thread, began: () => void) => {
     </ul>`
 }
 
-/** What can be done with a thread's whole base. */
+/** The buttons for a thread's whole base. */
 const baseActions = (thread: Thread) => {
   const base = ownBase(thread)
   const isThere = !!knownBase(base).status?.meta
@@ -102,7 +102,7 @@ const baseActions = (thread: Thread) => {
     }`
 }
 
-/** What a thread knows: gives it more, shares it, and takes it away again. */
+/** Opens the dialog where people add to a thread's knowledge, share it and delete it. */
 export const openKnowledgeModal = (thread: Thread) => {
   if (!mayAsk(thread)) return
   let tab = 'own'

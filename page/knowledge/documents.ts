@@ -19,6 +19,6 @@ const documentRow = (base: Base, doc: KnowledgeDocument, question?: string) => {
     ${canChange ? rowAction('x', t('Remover da base'), name, () => kbRemoveDoc(base, doc, question)) : nothing}`
 }
 
-/** The documents of a base. The question is asked before one is removed. */
+/** The list of a base's documents. `question` is what the person has to confirm before one is removed. */
 export const documentList = (base: Base, { meta }: KnowledgeStatus, question?: string) =>
   meta?.docs.length ? documentRows(meta.docs, doc => documentRow(base, doc, question)) : nothing

@@ -20,7 +20,7 @@ const source = (base: Base) =>
     ? ({ fromScope: 'project', fromProjectId: base.projectId } as const)
     : ({ fromScope: 'thread', fromThreadId: base.threadId } as const)
 
-/** Copies documents, with what they taught, from a base into a project's. Begins with one of them ticked, or with all. */
+/** Opens the dialog that copies documents with their knowledge to a project. `only` is the key of the one to tick at first. */
 export const knowledgeShowExport = (base: Base, only?: string) => {
   const left = new Set<string>()
   const chosen = { to: '' }
@@ -41,7 +41,7 @@ export const knowledgeShowExport = (base: Base, only?: string) => {
     if (!keys.length) return tell(t('Selecione ao menos um conhecimento para exportar.'))
     const toProjectId = to === NEW ? await knowledgeCreateBase(t('Nome da nova base:')) : to
     if (!toProjectId) return
-    // Should the copy fail, the next attempt goes into the base that was just made.
+    // If the copying fails, the next attempt goes into the base that was just created.
     chosen.to = toProjectId
     busy = true
     redraw()

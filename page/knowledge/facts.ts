@@ -13,7 +13,7 @@ const types = ({ byType }: KnowledgeHealth) => {
   return counts.length ? html`<div class="fine types">${counts.join(' · ')}</div>` : nothing
 }
 
-/** What a base is made of, for whoever looks after it. */
+/** The figures of a base, for people who manage it. */
 export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
   if (!meta) return html`<p class="muted">Nenhum conhecimento nesta thread ainda.</p>`
   const { nodes, edges, updatedAt } = meta
@@ -36,9 +36,9 @@ export const baseFacts = ({ health, meta }: KnowledgeStatus) => {
   </div>`
 }
 
-/** The same in short, beside a conversation. Only a project's base counts how often it helped. */
+/** The figures for the panel beside a conversation. Only a project's base counts how often it helped. */
 export const panelFacts = ({ health, meta, stats }: KnowledgeStatus, isProject: boolean) => {
-  // A table of figures may teach no concept, and its passages can be found all the same.
+  // Not empty: a document without concepts, such as a table of figures, can still be searched.
   if (!health && meta?.docs.length) return nothing
   if (!health) {
     return html`<p class="faint">${

@@ -2,10 +2,10 @@ import { fmtNumber, t } from '../kernel/language'
 
 const TYPES = ['md', 'txt', 'pdf', 'docx', 'html', 'htm', 'xml', 'xlsx', 'xlsm']
 
-/** The types that a base takes, as a file picker reads them. */
+/** The types of files that a base accepts, as the `accept` of a file input. */
 export const ACCEPTED = TYPES.map(type => `.${type}`).join()
 
-/** Why a base doesn't take a file of at most so many MB; empty when it does. */
+/** Why a base doesn't accept a file, or '' if it does. `most` is the largest size in MB. */
 export const whyNotTaken = ({ name, size }: { name: string; size: number }, most = 5) => {
   if (!TYPES.includes(name.slice(name.lastIndexOf('.') + 1).toLowerCase()))
     return t('Formato não suportado. Use: .md, .txt, .pdf, .docx ou .html')
@@ -18,7 +18,7 @@ export const sizeText = (bytes: number) => {
   return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${fmtNumber(bytes / 1024 ** 2, 1)} MB`
 }
 
-/** A short, steady name for the page at an address. */
+/** A short name for a web page, always the same for the same address. */
 export const pageName = (address: string) => {
   const { hostname, pathname } = new URL(address)
   const path = pathname

@@ -32,7 +32,7 @@ const forgetThere = newErrands('velmora-forget', id => ask(clearKnowledge, { sco
 const knowledge = {
   renderKnowledgeBasePanel,
   takeDocuments,
-  /** Whether the service keeps what this thread learns. */
+  /** Whether a thread's knowledge is stored by the service. */
   hasCloudBase: (thread: Thread) => !staysHere(thread),
   learnThread,
   inBase,
@@ -40,19 +40,19 @@ const knowledge = {
   consultarGrafoLocal,
   stopAnalyses,
   /**
-   * Whether the service keeps what a thread learnt beyond its deletion: until no device can bring the thread back. What was
-   * learnt on the device leaves no card.
+   * Whether the service will keep knowledge of a thread after its deletion, which it does until no device can bring the thread
+   * back. Only knowledge at the service has a card in the thread.
    */
   outlives: ({ syncId, messages }: Thread) =>
     !!syncId && messages.some(({ isAnalysis, analysis }) => isAnalysis && analysis?.scope === 'thread'),
-  /** What a deleted thread learnt goes with it, from this device and from the service: its kind may have changed meanwhile. */
+  /** Deletes the knowledge of a deleted thread. After a change of its kind, both this device and the service may have some. */
   async forgetThread(thread: Thread, { here, there }: { here: boolean; there: boolean }) {
     const threadId = knowledgeId(thread)
-    // Who has no hosted account has no base there either.
+    // Without a hosted account, the service has nothing to delete.
     if (there && fbAuthAvailable()) forgetThere(String(threadId))
     if (here) await knowledgeDelete([threadId])
   },
-  /** Everything that the account's threads learnt goes, here and at the service. Rejects unless that confirmed it. */
+  /** Deletes the knowledge of all the account's threads, here and at the service. Rejects unless the service confirms it. */
   async forgetThreads(threads: Thread[]) {
     await forgetAnalyses()
     if (fbAuthAvailable()) await ask(clearThreads, {})
@@ -62,7 +62,7 @@ const knowledge = {
 
 declare module '../kernel/services' {
   interface Services {
-    /** What documents and pages taught, by thread and by project. */
+    /** Knowledge from documents and web pages, by thread and by project. */
     knowledge?: typeof knowledge
   }
 }
@@ -100,7 +100,7 @@ messageKinds.add({
   again: null,
 })
 
-// Whoever deleted the thread has had forgotten what it knew by then.
+// The window that deleted the thread also deletes its knowledge. Here, only the running analyses have to end.
 onNewsOf((thread, gone) => gone && void stopAnalyses(thread))
 onThreadChange(thread => thread && renderKnowledgeBasePanel(thread))
 addEventListener('online', () => activeThread() && renderKnowledgeBasePanel())

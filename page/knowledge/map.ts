@@ -1,10 +1,10 @@
 import type { KnowledgeGraph } from '../../common/knowledge'
 
-/** What a card shows of a document's graph. It is stored with the message, so it holds no more than that. */
+/** The part of a document's graph that its card shows. It is stored with the message, so it is kept small. */
 export interface KnowledgeMap {
   /** Concepts by their type, and how many more there are. */
   groups: { type: string; concepts: { label: string; summary: string }[]; more: number }[]
-  /** The concepts that most relations lead to. */
+  /** The concepts with the most relations. */
   most: { label: string; degree: number }[]
   relations: [source: string, relation: string, target: string][]
   moreRelations: number
@@ -15,7 +15,7 @@ const CHIPS = 12
 const MOST = 5
 const RELATIONS = 10
 
-/** The map of a graph; undefined for one that holds nothing. */
+/** The map of a graph; undefined if that is empty. */
 export const mapOf = ({ nodes, edges }: KnowledgeGraph): KnowledgeMap | undefined => {
   if (!nodes.length && !edges.length) return undefined
   const labels = new Map(nodes.map(({ id, label }) => [id, label || id]))

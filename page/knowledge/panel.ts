@@ -13,11 +13,11 @@ import { reviewCards } from './card'
 import { baseFacts, panelFacts } from './facts'
 import { kbActiveProjectId, linkProject, loadProjects, projectById, projectOptions } from './projects'
 
-/** The base that a thread's answers draw on, as the person chose. */
+/** The base that the person has chosen for a thread's answers. */
 const chosenBase = (thread: Thread): Base =>
   thread.projectId && !staysHere(thread) ? { scope: 'project', projectId: thread.projectId } : ownBase(thread)
 
-/** Brings everything that shows of the open thread's knowledge up to date. */
+/** Loads again everything that shows of a thread's knowledge. */
 export const renderKnowledgeBasePanel = async (thread = activeThread()) => {
   if (!thread || needsKind(thread)) return
   void loadBase(ownBase(thread))
@@ -50,8 +50,8 @@ const ownKnowledge = (thread: Thread) => html`
   ${baseView(ownBase(thread), baseFacts)}`
 
 /**
- * What a thread learnt before it changed its kind lies elsewhere, and its answers don't draw on it any more. A branch has only
- * the cards of its origin.
+ * After a thread has changed its kind, says how many documents from before are stored where its answers can't use them. Not for
+ * branches, which have only the cards of their origin and not its knowledge.
  */
 const leftBehind = (thread: Thread) => {
   if (needsKind(thread) || thread.branchOf) return nothing

@@ -2,7 +2,7 @@ import type { UploadProgress } from '../../common/knowledge'
 import type { IconName } from '../kernel/icon'
 import { t } from '../kernel/language'
 
-/** How the reading of a document's parts is told, by how much of it is done. */
+/** What the progress line says while the parts of a document are read, one text for each quarter. */
 const CONCEPTS = [
   'lendo as partes do documento',
   'buscando conceitos e entidades',
@@ -10,10 +10,10 @@ const CONCEPTS = [
   'ligando as ideias do documento',
 ]
 
-/** What is heard of an analysis, or that its service isn't reached. */
+/** The progress that the service reports, or 'offline' while it can't be reached. */
 export type Progress = Omit<UploadProgress, 'fase'> & { fase: UploadProgress['fase'] | 'offline' }
 
-/** What each phase looks like and says, and from how many parts on these are counted. */
+/** Icon and text of each phase. `counted` is the number of parts from which on the text counts them. */
 const PHASES: Record<string, [icon: IconName, text: string, counted?: number]> = {
   abrindo: ['file-input', 'abrindo o documento'],
   texto: ['layers', 'separando o documento em partes'],
@@ -24,7 +24,7 @@ const PHASES: Record<string, [icon: IconName, text: string, counted?: number]> =
   offline: ['cloud-off', 'esperando a conexão voltar'],
 }
 
-/** What an analysis does at this moment, in words, and how long it may still take; nothing was heard of one that waits. */
+/** The current phase of an analysis as people read it, with the time left. There is no progress while the analysis waits. */
 export const phaseOf = (progress: Partial<Progress> = {}) => {
   const { fase = '', words = 0, chars = 0, feito = 0, total = 0, etaSeg: eta } = progress
   const [icon, text, counted] = PHASES[fase] ?? ['loader-circle', 'processando']

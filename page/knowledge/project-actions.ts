@@ -8,7 +8,7 @@ import { knowledgeId, knownBase, loadBase, ownBase } from './bases'
 import { forgetCards } from './card'
 import { loadProjects, projectById } from './projects'
 
-/** Does something with a project; the lists show what came of it, and a failure is told. Null means that there was one. */
+/** Changes a project, and loads the projects again. After a failure, the person sees why, and it resolves to null. */
 const change = async <T>(work: () => Promise<T>, failure = ''): Promise<T | null> => {
   try {
     return await work()
@@ -20,7 +20,7 @@ const change = async <T>(work: () => Promise<T>, failure = ''): Promise<T | null
   }
 }
 
-/** Makes a base under the name that the person gives, and answers its id, if there is one now. */
+/** Creates a base with a name that the person enters. Resolves to its id, or to undefined if there is none. */
 export const knowledgeCreateBase = async (question = t('Nome da nova base de conhecimento:')) => {
   const name = (await vxPrompt(question))?.trim()
   if (!name) return undefined
@@ -29,7 +29,7 @@ export const knowledgeCreateBase = async (question = t('Nome da nova base de con
   return made?.id
 }
 
-/** Their names are given where a project isn't one of the person's own. */
+/** For the projects in `state`. The console, which manages others too, passes their names itself. */
 const nameOf = (projectId: string) => projectById(projectId)?.name ?? ''
 
 export const renameBase = async (projectId: string, before = nameOf(projectId)) => {
@@ -37,7 +37,7 @@ export const renameBase = async (projectId: string, before = nameOf(projectId)) 
   if (name && name !== before) await change(() => ask(renameProject, { projectId, name }))
 }
 
-/** Its documents and what they taught go; the project stays. */
+/** Deletes the documents and the knowledge of a project, which itself stays. */
 export const clearBase = async (projectId: string, nome = nameOf(projectId)) => {
   const text = t('Remover todo o conhecimento da base do projeto "{nome}"?', { nome: nome || projectId })
   if (!(await sure(text, t('Limpar base'), true))) return
@@ -50,7 +50,7 @@ export const clearBase = async (projectId: string, nome = nameOf(projectId)) => 
   void loadBase({ scope: 'project', projectId })
 }
 
-/** The open thread lets go of it with the new list; others do when they are opened. */
+/** Deletes a project. Loading the projects again unlinks the open thread from it; other threads follow when they are opened. */
 export const deleteBase = async (projectId: string, nome = nameOf(projectId)) => {
   const text = t('Apagar o projeto "{nome}" e toda a sua base de conhecimento? Não há como desfazer.', {
     nome: nome || projectId,
@@ -62,10 +62,10 @@ export const deleteBase = async (projectId: string, nome = nameOf(projectId)) =>
   })
 }
 
-/** Names of documents in a question. */
+/** The most document names in a question. */
 const MOST_NAMED = 20
 
-/** Shares what a thread alone knew with the project that it is linked to. */
+/** Copies a thread's own knowledge to the project that it is linked to. */
 export const knowledgePromote = async (thread: Thread) => {
   const { projectId } = thread
   if (!projectId) return

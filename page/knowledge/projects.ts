@@ -9,12 +9,12 @@ import { activeThread, type Thread } from '../threads/thread'
 
 declare module '../kernel/state' {
   interface State {
-    /** The bases that this person's threads may share, as they were last loaded. */
+    /** The projects whose bases this person's threads can use, as last loaded. */
     kbProjects: KnowledgeProject[]
-    /** Whether new ones are an organisation's or the person's own; empty until that is known. */
+    /** Whether new projects are the organisation's or the person's own; empty until that is known. */
     kbScope: 'org' | 'user' | ''
     kbCanManage: boolean
-    /** Why they could not be loaded. */
+    /** Why the projects couldn't be loaded. */
     kbFailure: string
   }
 }
@@ -22,10 +22,10 @@ accountState(() => ({ kbProjects: [], kbScope: '', kbCanManage: false, kbFailure
 
 export const projectById = (id?: string | null) => state.kbProjects.find(project => project.id === id)
 
-/** The bases in a list, of which one is chosen. */
+/** The projects as options of a `select`. */
 export const projectOptions = (now?: string | null) => state.kbProjects.map(({ id, name }) => option(now, id, name))
 
-/** The project whose base a thread's answers draw on: one that all who read them may read too. */
+/** The project whose base a thread's answers use. Null if not everybody who reads the answers may read the base. */
 export const kbActiveProjectId = (thread: Thread) => {
   const { projectId = null } = thread
   const isOpen =
@@ -34,13 +34,13 @@ export const kbActiveProjectId = (thread: Thread) => {
   return isOpen ? projectId : null
 }
 
-/** Loads them again. The open thread lets go of one that is gone. */
+/** Loads the projects again, and unlinks the open thread from one that was deleted. */
 export const loadProjects = async () => {
   const { currentUser: user } = state
   try {
     const { projects, scope, canManage } = await ask(listProjects, {})
     if (state.currentUser !== user) return
-    // Something in between may answer in the service's place.
+    // A proxy may have answered in the service's place.
     if (!Array.isArray(projects)) throw new Error('/projects/list')
     Object.assign(state, { kbProjects: projects, kbScope: scope, kbCanManage: canManage, kbFailure: '' })
     const thread = activeThread()
@@ -51,7 +51,7 @@ export const loadProjects = async () => {
   redraw()
 }
 
-/** Has the open thread draw on a project's base, or on its own alone. */
+/** Has the open thread use a project's base, or with null only its own. */
 export const linkProject = (id: string | null) => {
   const thread = activeThread()
   if (!thread) return

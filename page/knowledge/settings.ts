@@ -22,7 +22,7 @@ const row = ({ id, name }: KnowledgeProject) => {
 
 const ownProjects = () => state.kbProjects.filter(({ isOwn }) => isOwn)
 
-/** A person's own bases. Those of an organisation are looked after in its console, and new ones are the organisation's. */
+// Only for a person's own projects. An organisation's are managed in the console, and its members create no others.
 settingsTabs.add({
   name: 'conhecimento',
   label: 'Base de Conhecimento',

@@ -1,20 +1,20 @@
-/** What is analysed: a file, or the page at an address. */
+/** What is analysed: a file or a web page. */
 export interface Source {
   name: string
   file?: File
   url?: string
-  /** The person agreed that this address leaves a thread of which nothing else does. */
+  /** Set if the person agreed that the address may leave a thread that otherwise stays on this device. */
   isAgreed?: boolean
-  /** What people read in the place of its analysis, and the most parts that are analysed. */
+  /** The text that people read instead of the analysis, and the most parts of the document to analyse. */
   docMd?: string
   maxChunks?: number
-  /** The thread whose conversation it is: its title, and the number by which what it had learnt itself is found. */
+  /** For an imported conversation: its thread's title and `knowledgeId`, by which that thread's knowledge comes too. */
   conversation?: { title: string; from: number }
-  /** Keys of the documents in whose place it comes. */
+  /** Keys of the documents that this one replaces. */
   replaces?: string[]
-  /** The thread's file that it is. */
+  /** The id of the thread's file, if it is one. */
   fid?: string
 }
 
-/** Where the knowledge goes; "chat" keeps it nowhere. */
+/** Where the knowledge goes. With "chat", the analysis only shows in the thread, and no base stores it. */
 export type Place = { scope: 'thread' | 'chat' } | { scope: 'project'; projectId: string }

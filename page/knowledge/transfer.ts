@@ -7,11 +7,11 @@ import { sayIn } from '../threads/say'
 import type { Thread } from '../threads/thread'
 import { knowledgeId, loadBase, ownBase } from './bases'
 
-/** Tells in a thread what became of an import. */
+/** Adds a message to a thread that says how an import ended. */
 export const tellImport = (thread: Thread, told: Said, room?: string | null) =>
   void sayIn(thread, newAnswer(saying(told)), room)
 
-/** Gives a thread what another one had learnt, which is found by that number, and tells there whether it came. */
+/** Copies another thread's knowledge, by its `knowledgeId`, to `thread`, and says there whether that worked. */
 export const takeBase = async (thread: Thread, fromThreadId: number, room?: string | null) => {
   try {
     const { nodes: n, edges: m } = await ask(transferKnowledge, { fromThreadId, toThreadId: knowledgeId(thread) })

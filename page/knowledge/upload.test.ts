@@ -13,7 +13,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** The service answers with these pieces, and then ends, says nothing more, or is gone. */
+/** Uploads a document to a service that responds with these pieces, and then ends, falls silent or breaks off. */
 const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends', type = 'application/x-ndjson') => {
   vi.stubGlobal('fetch', async (_: string, { signal }: RequestInit) => {
     const body = new ReadableStream({
@@ -33,7 +33,7 @@ const send = (pieces: string[], then: 'ends' | 'hangs' | 'breaks' = 'ends', type
   return { tell, result: upload(body, fixRequest(null), { signal: new AbortController().signal, tell }) }
 }
 
-test('progress is told line by line, however the answer is cut', async () => {
+test('progress arrives line by line, however the response is split', async () => {
   const { tell, result } = send([
     '{"fase":"abr',
     'indo"}\n\nisto não é JSON\n{"fase":"texto","words":3}\n{"fim":true,"nodes":2}',
@@ -59,7 +59,7 @@ test('an error, an early end and a long silence end an upload with a reason', as
   await hung
 })
 
-test('a document waits while other windows and devices have all the places that the service gives an account', async () => {
+test('a document waits while the account has as many analyses as the service allows', async () => {
   vi.useFakeTimers()
   const answers = [
     new Response('{"error":"Espere uma terminar."}', { status: 429 }),
@@ -72,7 +72,7 @@ test('a document waits while other windows and devices have all the places that 
   expect(await found).toMatchObject({ nodes: 2 })
 })
 
-test('what a base takes, and what its documents are called', () => {
+test('which files a base accepts, and how sizes and web pages are named', () => {
   const largest = 5 * 1024 * 1024
   const refused = (name: string, size = 1) => whyNotTaken({ name, size }).split(/[ .]/)[0]
   expect([refused('RELATORIO.PDF'), refused('notas'), refused('a.png')]).toEqual(['', 'Formato', 'Formato'])

@@ -12,21 +12,21 @@ import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 import { skillsDiretivaParaAnalise } from '../skills/prompt'
 
-/** How long the service may take for the whole document to arrive, in ms. */
+/** How long sending the whole document may take, in ms. */
 const ARRIVAL = 300_000
 
-/** When a service that has enough of this account's analyses is asked again, in ms: other windows and devices may have begun them. */
+/** The pause before another attempt, in ms, while the account has as many analyses as the service allows, on any device. */
 const AGAIN = 3000
 
 const silent = () => failure('A análise parou de responder. Tente de novo.')
 
-/** An answer that comes line by line, as soon as each is there. */
+/** The lines of a response, each as soon as it has arrived. */
 export const linesOf = (body: ReadableStream<Uint8Array>) =>
   linesIn(textIn(body, error => (error instanceof TypeError ? offline() : error)))
 
 const incomplete = () => failure('Resposta incompleta do servidor.')
 
-/** An answer in one object, which needn't say more than what it found. */
+/** Reads a response that is one JSON object, in which all fields are optional. */
 const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Promise<UploadResult> => ({
   fim: true,
   key: '',
@@ -38,11 +38,11 @@ const wholeAnswer = async (answer: Response, scope: UploadResult['scope']): Prom
   charsTotal: 0,
   charsAnalyzed: 0,
   visao: { nodes: [], edges: [] },
-  // Something in between may answer in the service's place.
+  // A proxy may have answered in the service's place.
   ...(await answer.json().catch(() => Promise.reject(incomplete()))),
 })
 
-/** Has the service analyse a document or a page. Work that says nothing for too long is given up. */
+/** Has the service analyse a document or a web page. Rejects if the service is silent for too long. */
 export const upload = async (
   body: Omit<Given<typeof uploadDocument.body>, 'lang'>,
   request: ModelRequest,
@@ -57,7 +57,7 @@ export const upload = async (
       quiet.heard(ARRIVAL)
       const answer = await askCloud(uploadDocument, asked, request, AbortSignal.any([signal, quiet.signal])).catch(
         (error: RequestError) => {
-          // A proxy says so for a service that isn't there.
+          // A proxy responds like this when the service can't be reached.
           if (error.status! >= 502) throw offline()
           if (error.status !== 429) throw error
         },

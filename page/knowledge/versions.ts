@@ -15,8 +15,8 @@ import { aboutDocument, documentRows } from './row'
 import type { Place, Source } from './source'
 
 /**
- * Asks which documents make way for new ones that have their names, of which there are so many; null when the person leaves. Where
- * several have one name, such as the contracts of two clients, only the person knows which of them is out of date.
+ * Asks which documents (`there`) are replaced by new ones of the same names (`newer`). Null if the person cancels. If several
+ * have one name, such as the contracts of two clients, only the person knows which of them is out of date.
  */
 const askWhich = (there: KnowledgeDocument[], newer: string[]) =>
   openQuestion<Set<string>>(answer => {
@@ -25,7 +25,7 @@ const askWhich = (there: KnowledgeDocument[], newer: string[]) =>
     const choose = (doc: KnowledgeDocument) => {
       if (!chosen.delete(doc.key)) {
         const others = namesakes(doc).filter(({ key }) => chosen.has(key))
-        // No new one takes two places.
+        // Each new document replaces at most one.
         if (others.length === newer.filter(name => name === doc.name).length) chosen.delete(others[0].key)
         chosen.add(doc.key)
       }
@@ -51,14 +51,14 @@ const askWhich = (there: KnowledgeDocument[], newer: string[]) =>
     }
   })
 
-/** The key that the service gives a file: the same one as long as nothing in it changes. */
+/** The key that the service gives a document. It depends only on the name and the content. */
 const keyOf = async ({ name, file }: Source) =>
   sha256(new Uint8Array(await new Blob([`${name}\n`, file!]).arrayBuffer())).slice(0, 32)
 
 /**
- * Documents on their way into a base, each with the older one whose place it takes there: one question for all of them, and
- * none where their names are new. What the base has already is left out, unless the thread's answers don't draw on it and need
- * a card, which only whoever may change a document can have made. Null when the person leaves without an answer.
+ * Adds to new documents which older ones they replace in the base. One question asks that for all; there is none if their names
+ * are new. Documents that the base has unchanged are left out, unless the thread's answers don't use the base and need a card:
+ * only people who may change the document can have that made. Null if the person cancels.
  */
 export const withVersions = async (
   thread: Thread | null,
@@ -66,7 +66,7 @@ export const withVersions = async (
   sources: Source[],
 ): Promise<Source[] | null> => {
   const base = place.scope === 'project' ? place : ownBase(thread!)
-  // What a thread learnt on this device can't be taken apart again.
+  // In a graph on this device, single documents can't be replaced.
   if (base.scope === 'device') return sources
   await loadBase(base)
   const docs = knownBase(base).status?.meta?.docs ?? []
@@ -75,7 +75,7 @@ export const withVersions = async (
   for (const source of sources) {
     const key = names.has(source.name) ? await keyOf(source) : ''
     const doc = docs.find(one => one.key === key)
-    // One that nothing was learnt of is learnt anew, by whoever may change it.
+    // A document without a summary is analysed again, as nothing was learnt from it, but only by people who may change it.
     if (doc && (doc.isLearnt || !doc.canChange)) unchanged.set(source, doc)
   }
   const stays = new Set(unchanged.values())
@@ -89,7 +89,7 @@ export const withVersions = async (
   if (n) {
     const again = [...unchanged].filter(([, doc]) => isKnown && doc.canChange)
     if (again.length) {
-      // Other skills or another model may find more in them.
+      // With other skills or another model, a new analysis may find more.
       coopToast(
         t('Documentos que já estavam na base, sem mudanças: {n}. Toque aqui para analisar de novo.', { n }),
         () => {

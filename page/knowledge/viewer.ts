@@ -16,33 +16,33 @@ import { knowledgeShowExport } from './export'
 export interface Analysis {
   md?: string
   resumo?: string
-  /** Why there is neither. */
+  /** Why the analysis couldn't be loaded. */
   failure?: string
 }
 
 const prose = (text: string) => html`<div class="prose">${unsafeHTML(processAIContent(text))}</div>`
 
-/** `missing` stands where a document has no analysis beside its summary. */
+/** `missing` shows instead of an analysis if the document has none. */
 export const analysisView = (analysis?: Analysis, missing = '') => {
   if (!analysis) return html`<p class="row muted">${spinner()}Carregando...</p>`
   const { md = '', resumo = '', failure } = analysis
   if (failure) return html`<p class="says-bad" role="alert">${t('Erro: ') + failure}</p>`
   if (!md && !resumo && !missing)
     return html`<p class="muted">(Este documento foi analisado antes do viewer .md — reenvie o arquivo para gerar a análise completa.)</p>`
-  // An analysis begins with the summary.
+  // An analysis begins with the summary, which shows already.
   return html`<section class="kb-summary">
     ${resumo ? html`<h3>${icon('brain')}O que a IA entendeu do documento</h3>${prose(resumo)}` : nothing}
     ${md ? prose(md.replace(resumo, '')) : missing ? html`<p class="muted">${missing}</p>` : nothing}
   </section>`
 }
 
-/** A large base tells what its documents taught one at a time. */
+/** The analysis of a document. The list of a large base lacks it, so it is loaded then. */
 export const findAnalysis = async (base: KnowledgeBase, { key: docKey, md, resumo }: KnowledgeDocument) => {
   if (md || resumo) return { md, resumo }
   return ask(readAnalysis, { ...base, docKey }).catch(({ message }: Error): Analysis => ({ failure: message }))
 }
 
-/** Shows what a document taught. */
+/** Opens a dialog with the analysis of a document. */
 export const kbOpenDoc = async (base: Base, doc: KnowledgeDocument) => {
   if (base.scope === 'device') return
   const { name, key } = doc

@@ -4,19 +4,19 @@ import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 import type { Place, Source } from './source'
 
-/** An analysis that isn't done yet, as this device keeps it: the next start goes on with it. */
+/** An unfinished analysis, as this device stores it to resume it at the next start. */
 export interface Waiting {
-  /** By which the thread's knowledge is found; null for a document that no thread hears of. */
+  /** The thread's `knowledgeId`; null for a document from the console, which belongs to no thread. */
   threadId: number | null
   source: Source
   place: Place
-  /** Why it failed. Only the person begins it again then. */
+  /** Why it failed. It then isn't resumed, unless the person tries again. */
   failure?: string
 }
 
 const prefix = () => `pendrel-analyses:${state.currentUser?.userId}/`
 
-/** Keeps it with its bytes, and answers its key; null where this device has no room. */
+/** Stores an analysis with its file. Resolves to its key, or to null if this device couldn't store it. */
 export const keepWaiting = async ({ source: { file, ...source }, ...waiting }: Waiting) => {
   const key = `${prefix()}${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
   try {
@@ -29,13 +29,13 @@ export const keepWaiting = async ({ source: { file, ...source }, ...waiting }: W
   }
 }
 
-/** The id of the message that tells what it found. */
+/** The `mid` of the message that will have the result of an analysis. */
 export const messageOf = (key: string) => key.slice(key.lastIndexOf('/') + 1)
 
-/** Not once it is done or given up, maybe in another window. */
+/** False once the analysis was completed or ended, maybe in another window. */
 export const isWaiting = async (key: string) => !!(await storage.get(key))
 
-/** Null for one that doesn't wait any more. */
+/** Null if the analysis was completed or ended meanwhile. */
 export const readWaiting = async (key: string): Promise<Waiting | null> => {
   const found = await storage.get(key)
   if (!found) return null
@@ -45,7 +45,7 @@ export const readWaiting = async (key: string): Promise<Waiting | null> => {
   return { ...waiting, source: { ...waiting.source, ...(file && { file }) } }
 }
 
-/** Why it failed; without a reason, it is begun again. */
+/** Stores why an analysis failed; without a reason, it can be resumed again. */
 export const noteFailure = (key: string, failure?: string) =>
   storage.change([key], ([text]) => [text && JSON.stringify({ ...JSON.parse(text), failure })])
 
@@ -54,9 +54,9 @@ export const forgetWaiting = async (key: string) => {
   await fileStorage.delete(key)
 }
 
-/** The keys of all that the account has waiting here. */
+/** The keys of the account's unfinished analyses on this device. */
 export const waitingKeys = async () => (await storage.list(prefix())).keys
 
-/** Runs when no other window works at it, and keeps others away meanwhile. */
+/** Runs `work` as soon as no other window works on the same analysis, and keeps the others waiting meanwhile. */
 export const alone = <T>(key: string | null, work: () => Promise<T>): Promise<T> =>
   key ? inOneWindow(`velmora ${key}`, work) : work()

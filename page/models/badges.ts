@@ -2,7 +2,7 @@ import type { ModelProvider } from '../../common/models'
 import { i18nLocale, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 
-/** Whether the service can learn this API's models by itself. */
+/** Whether the service can look up this API's models. */
 const discoverySuportado = (record: ModelProvider) => record.protocol !== 'wan-dashscope'
 
 const moment = (time?: number) =>
@@ -10,7 +10,7 @@ const moment = (time?: number) =>
 
 const change = (sign: string, ids: string[]) => (ids.length ? `${sign}${ids.length}: ${ids.join(', ')}` : '')
 
-/** Says that the list of models changed since the owner looked; a click has seen it. */
+/** A badge that says that the API's models have changed. Clicking it marks the change as seen. */
 export const modeloUpdateBadge = (record: ModelProvider, seen: () => void) => {
   if (!record.modelUpdate?.unread) return ''
   const { added, removed, at } = record.modelUpdate
@@ -20,7 +20,7 @@ export const modeloUpdateBadge = (record: ModelProvider, seen: () => void) => {
   return html`<button type="button" class="chip accent" id="mub-${record.id}" title=${title} @click=${seen}>atualizada</button>`
 }
 
-/** When the list of models was last looked up, and what came of it. */
+/** When the API's models were last looked up, and whether that failed. */
 export const modeloRefreshStatus = (record: ModelProvider) => {
   if (!discoverySuportado(record)) {
     return html`<span title="O fornecedor desta API não expõe lista de modelos; a atualização dos modelos é manual, por exigência da própria API.">atualização manual</span>`

@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 import { html } from '../kernel/markup'
 import { API_DIRECTORY } from './presets'
 
-/** Vendors where a person without a key can get one. Their logos would tell them who looks, so initials stand there. */
+/** Vendors that offer API keys. Initials stand in for their logos: loading those would tell the vendors who is looking. */
 export const apiDirectory = (look: string) => html`<details class=${look}>
   <summary class="folds">${icon('chevron-right')}Ainda sem chave? Veja onde contratar APIs alternativas</summary>
   <p class="muted">

@@ -54,7 +54,7 @@ const features = (...ids: string[]) => ({
 })
 const offered = () => state.localSettings.providers.map(one => one.provider)
 
-test('callers of the same moment share one load, and its choice for text becomes the selection', async () => {
+test('simultaneous calls share one request, and the model that the account prefers for text is selected', async () => {
   const both = [loadUserFeatures(), loadUserFeatures()]
   ;(await next('/me/features')).answer(features('a', 'b'))
   ;(await next('/me/aimodos-get')).answer({ user: { texto: { p: 'b', m: 'b-2' } } })
@@ -66,7 +66,7 @@ test('callers of the same moment share one load, and its choice for text becomes
   expect(await loadUserFeatures()).toBe(one)
   expect(asked).toEqual([])
 
-  // The person's own pick stands, whatever later answers prefer.
+  // The person's own selection stays, whatever later responses prefer.
   state.currentProviderId = 'prov_a'
   const again = invalidateUserFeatures()
   ;(await next('/me/features')).answer(features('a', 'b'))
@@ -89,7 +89,7 @@ test.each<[string, () => unknown]>([
   expect(state.providersRegistroCarregado).toBe(false)
 })
 
-test('an answer from before a change of the registry gives way to a new one', async () => {
+test('a response from before a change of the registry is replaced by a new one', async () => {
   void loadUserFeatures()
   const old = await next('/me/features')
   const fresh = invalidateUserFeatures()
@@ -102,7 +102,7 @@ test('an answer from before a change of the registry gives way to a new one', as
   expect(state.aiModosRaw).toEqual({})
 })
 
-test('whoever has no AI sees soon that one was switched on', async () => {
+test('while the account has no API, a new one is found within seconds', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const load = async (...ids: string[]) => {
     const answer = loadUserFeatures()
@@ -120,7 +120,7 @@ test('whoever has no AI sees soon that one was switched on', async () => {
   vi.useRealTimers()
 })
 
-test('whoever needs the account’s AI after an answer that got lost has it asked for at once', async () => {
+test('after an unusable first response, the next call sends a new request at once', async () => {
   const lost = loadUserFeatures()
   ;(await next('/me/features')).answer(null)
   ;(await next('/me/aimodos-get')).answer({})
@@ -131,7 +131,7 @@ test('whoever needs the account’s AI after an answer that got lost has it aske
   expect(await answer).toMatchObject(features('a'))
 })
 
-test('the last good answer outlives a spoilt one, and a profile that was saved meanwhile; soon it is asked for anew', async () => {
+test('an invalid response leaves the last valid one in use, also after a saved profile, and is soon retried', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const load = loadUserFeatures()
   const first = await next('/me/features')

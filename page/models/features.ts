@@ -21,13 +21,13 @@ declare module '../kernel/state' {
   interface State {
     /** What the organisation adds to every system prompt. */
     orgPromptExtra: string
-    /** The same where others than its people read the answer. */
+    /** What the organisation adds if people outside of it read the answer. */
     promptForOthers: string
     /** Switches of the account; an absent one is on. */
     userFeatures: Record<string, boolean>
-    /** Goes up with every change of the signed-in account: what began under another number is dropped. */
+    /** Goes up whenever the signed-in account changes. What began under another number is dropped. */
     featuresEpoch: number
-    /** The account's choice for text had its one chance, or the person chose in a selector: it stays as it is. */
+    /** True once the account's preferred model for text was applied, or the person selected one: the selection then stays. */
     aiModoTextoAplicado: boolean
   }
 }
@@ -40,32 +40,32 @@ accountState(() => ({
 }))
 
 const USER_FEATURES_TTL = 300_000
-/** Whoever has no AI, or no answer to the last question, waits for somebody to switch one on, or for the network. */
+/** After a failed request, or without any API: the person may be waiting for the network, or for an API to be added. */
 const WAITING_TTL = 15_000
 const PATIENCE = 20_000
 
-/** The account that the answers belong to. Without one nothing is loaded. */
+/** The account that the responses belong to. Without one, nothing is loaded. */
 let session: User['userId'] | null = null
-/** The last good answer of the session. */
+/** The last valid response of the session. */
 let cache: AccountFeatures | null = null
-/** The load that runs: every caller shares it. */
+/** The running request, which all callers share. */
 let flight: { abort: AbortController; answer: Promise<AccountFeatures | null> } | null = null
-/** Goes up when the service's data changed: an answer from before is dropped. */
+/** Goes up when the service's data has changed. A response from before is dropped. */
 let revision = 0
 let lastStart = 0
-/** How long after it the next load may wait. */
-let rest = WAITING_TTL
+/** How long after `lastStart` the next request is due, in ms. */
+let interval = WAITING_TTL
 let timer = 0
 
-/** Whether the signed-in person is the one whom the hosted identity vouches for, so that the backend may be asked. */
+/** Whether the signed-in person is also signed in at the hosted identity, without which the backend refuses requests. */
 const userFeaturesAuthenticated = () =>
   session != null && state.currentUser?.userId === session && fbAuthAvailable() && currentIdentity()?.uid === session
 
 export const isFeaturesSession = ({ userId }: User) => session === userId
 
-/** Begins a session for this person, or ends it. What is under way for the last one is dropped. */
+/** Begins a session for `user`, or ends it if there is none. Running requests of the last one are dropped. */
 export const userFeaturesSessionChanged = (user?: User) => {
-  const another = session != null
+  const hadSession = session != null
   session = user?.userId ?? null
   state.featuresEpoch++
   cache = null
@@ -76,15 +76,15 @@ export const userFeaturesSessionChanged = (user?: User) => {
   stopLocalDiscovery()
   state.aiModosRaw = {}
   state.aiModoTextoAplicado = false
-  if (another || !user) {
+  if (hadSession || !user) {
     state.orgPromptExtra = ''
     state.promptForOthers = ''
     state.userFeatures = {}
   }
-  clearCatalogo(another || !user)
+  clearCatalogo(hadSession || !user)
 }
 
-/** The account's choice for text becomes the selection, unless the person was faster or works in private. */
+/** Selects the model that the account prefers for text, unless the local channel or a Vault thread is in use. */
 export const applyTextChoice = () => {
   const { p, m } = aiModo('texto')
   const provider = state.localSettings.providers.find(one => one.provider === p)
@@ -95,7 +95,7 @@ export const applyTextChoice = () => {
 
 const MODEL = 'velmora-model-'
 
-/** What the last start on this device led to, for as long as the account's APIs have not come. */
+/** The model that was selected at the last start on this device, to show until the account's APIs have loaded. */
 export const modelOfLastStart = () => kept(MODEL + state.currentUser?.userId) ?? ''
 
 const load = async (abort: AbortController): Promise<AccountFeatures | null> => {
@@ -105,7 +105,7 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
   const initial = !state.currentProviderId
   const { signal } = abort
   try {
-    // Together, or people would see the API's standard model before the one that they chose.
+    // Together, or people would see the API's default model before the one that they chose.
     const [answer, chosen] = await Promise.all([
       ask(features, {}, { signal }),
       ask(choices, {}, { signal }).catch(() => null),
@@ -113,7 +113,7 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
     const found = readFeatures(answer)
     if (!current() || !found) return cache
     cache = found
-    if (found.llmProviders.length) rest = USER_FEATURES_TTL
+    if (found.llmProviders.length) interval = USER_FEATURES_TTL
     state.userFeatures = found.features
     state.orgPromptExtra = found.promptExtra || ''
     state.promptForOthers = found.promptForOthers || ''
@@ -128,14 +128,14 @@ const load = async (abort: AbortController): Promise<AccountFeatures | null> => 
     state.aiModoTextoAplicado = true
     redraw()
   } catch (error) {
-    // The last good answer stands, and the timer tries again.
+    // The last valid response stays in use, and the timer tries again.
     if (!signal.aborted) console.warn('[Velmora] Recursos da conta indisponíveis:', error)
   }
   return begun.epoch === state.featuresEpoch ? cache : null
 }
 
-/** When the last answer is old. */
-const nextStart = () => lastStart + rest
+/** When the last response is out of date. */
+const nextStart = () => lastStart + interval
 
 const scheduleUserFeaturesRefresh = () => {
   clearTimeout(timer)
@@ -143,10 +143,10 @@ const scheduleUserFeaturesRefresh = () => {
   timer = window.setTimeout(loadUserFeatures, Math.max(1000, nextStart() - Date.now()))
 }
 
-/** What the account may use: asked anew when there is no answer yet, or the last one is five minutes old. Never rejects. */
+/** What the account may use. Sends a request if there is no response yet, or if the last one is out of date. Never rejects. */
 export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
   installUserFeaturesRefresh()
-  // Right after the page's start nobody knows yet whether they are still signed in.
+  // Right after the start, it isn't known yet whether the person is still signed in.
   if (session != null && !currentIdentity()) await (await initFirebase())?.auth.authStateReady()
   if (!userFeaturesAuthenticated()) return null
   if (flight) return flight.answer
@@ -155,7 +155,7 @@ export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
     return cache
   }
   lastStart = Date.now()
-  rest = WAITING_TTL
+  interval = WAITING_TTL
   const abort = new AbortController()
   const late = setTimeout(() => abort.abort(), PATIENCE)
   const mine = { abort, answer: load(abort) }
@@ -169,7 +169,7 @@ export const loadUserFeatures = async (): Promise<AccountFeatures | null> => {
   return mine.answer
 }
 
-/** Follows every change of the registry or of the choices: asks anew, and drops an answer that is on its way. */
+/** Call it after a change of the registry or of the choices: sends a new request, and drops a response that is on its way. */
 export const invalidateUserFeatures = async (): Promise<AccountFeatures | null> => {
   const epoch = state.featuresEpoch
   revision++
@@ -178,7 +178,7 @@ export const invalidateUserFeatures = async (): Promise<AccountFeatures | null> 
   return epoch === state.featuresEpoch ? loadUserFeatures() : null
 }
 
-/** Where an AI is chosen: whoever opens one of these sees the catalogue of now. */
+/** Controls for choosing a model. Opening one refreshes the models. */
 const SELECTORS =
   '.ai-config, #providerSelector, #modelSelector, #codeModelo, [id^=openChat], [id^=saiModo], [id^=aaiModo]'
 

@@ -5,7 +5,7 @@ import { restoreLocalLlmCatalog } from './local-server'
 import { restoreSettings } from './settings'
 
 const models = {
-  /** Takes up what this device keeps: the stored settings, the local server's address and its models. */
+  /** Restores what this device has stored: the settings, the local server's address and its models. */
   restoreSettings(stored?: object) {
     restoreSettings(stored)
     restoreLocalLlmCatalog()

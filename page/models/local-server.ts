@@ -9,7 +9,7 @@ import { catalogoModelIds } from './registry'
 
 const ADDRESS = 'velmora-local-llm-url'
 const MODELS = 'velmora-local-models'
-/** How long a list that was looked up by itself counts as new. */
+/** How long an automatically loaded list counts as new, in ms. */
 const FRESH = 300_000
 
 /** An address with a scheme and without slashes at its end; empty for none. */
@@ -27,8 +27,8 @@ export const saveLocalLlmUrl = (url: string) => {
 }
 
 /**
- * What is said of a server that this browser keeps from a page that came over https: one without https, unless it is on the
- * same computer; Safari allows not even that.
+ * The error for a server that the browser blocks. Pages that came over https can't reach one without https, unless it is on the
+ * same computer, and in Safari not even then.
  */
 export const keptFrom = (url: string) => {
   if (location.protocol !== 'https:') return
@@ -39,12 +39,12 @@ export const keptFrom = (url: string) => {
   )
 }
 
-/** Puts what the local server offers on the local channel. */
+/** Gives the local channel the models of the local server. */
 export const aplicarCatalogoLocal = (url: string, models: string[]) => {
   const local = state.localSettings.providers.find(one => one.provider === 'local')
   if (!local || !models.length) return
   const selected = getCurrentProvider() === local
-  // Until a server has listed its models, the one that stands there was nobody's choice.
+  // Until a server has listed its models, the selected one is a placeholder that nobody chose.
   const isFirst = !local.catalogUrl
   const { currentModelId: before } = state
   Object.assign(local, {
@@ -60,7 +60,7 @@ export const aplicarCatalogoLocal = (url: string, models: string[]) => {
   redraw()
 }
 
-/** The list that this device's server gave last time, until it is asked again. */
+/** Restores the last known models of the local server, until it is asked again. */
 export const restoreLocalLlmCatalog = () => {
   const { url, models } = parsed<{ url?: string; models?: unknown }>(kept(MODELS)) ?? {}
   if (url && url === normalizarLocalUrl(state.LOCAL_LLM_URL)) aplicarCatalogoLocal(url, catalogoModelIds(models))
@@ -98,10 +98,9 @@ export const stopLocalDiscovery = () => {
 }
 
 /**
- * Asks the local model server which models it has, and puts them on the local channel. By itself it does so only for
- * the selected local channel, at most every five minutes, and never fails. With `wanted`, the person asked: it rejects
- * on failure, and makes the address this device's own unless they have changed their mind meanwhile. Null means that
- * the answer no longer counts.
+ * Asks the local server for its models, and gives them to the local channel. Without `wanted`, it only does so while that channel
+ * is selected, at most every five minutes, and never rejects. With `wanted`, the person asked for it: it rejects on failure, and
+ * stores the address if `wanted` still returns true. Resolves to null if the response no longer counts.
  */
 export const refreshLocalLlmCatalog = async (
   address = state.LOCAL_LLM_URL,
@@ -129,13 +128,13 @@ export const refreshLocalLlmCatalog = async (
   }
   const asked = running!.models
   const { currentUser: user, featuresEpoch: epoch } = state
-  const stands = () =>
+  const stillCounts = () =>
     state.currentUser === user &&
     state.featuresEpoch === epoch &&
     (wanted ? wanted() : normalizarLocalUrl(state.LOCAL_LLM_URL) === url)
   try {
     const models = await asked
-    if (!stands()) return null
+    if (!stillCounts()) return null
     if (wanted) saveLocalLlmUrl(url)
     if (models.length) {
       aplicarCatalogoLocal(url, models)
@@ -143,7 +142,7 @@ export const refreshLocalLlmCatalog = async (
     }
     return models
   } catch (error) {
-    if (wanted && stands()) throw error
+    if (wanted && stillCounts()) throw error
     return null
   }
 }

@@ -5,7 +5,7 @@ import { modeloCatalogoValido } from './providers'
 
 declare module '../kernel/state' {
   interface State {
-    /** What the person, their organisation and the platform chose, as the service answered. */
+    /** The choices of the person, their organisation and the platform, as the service returned them. */
     aiModosRaw: Partial<ChoiceLevels>
   }
 }
@@ -16,7 +16,7 @@ const choice = (level: Choices | undefined, mode: AiMode): AiModeChoice | null =
   return chosen?.p ? chosen : null
 }
 
-/** Kinds of work beside the conversation that may have an AI of their own, as people choose it. The labels are Portuguese. */
+/** Kinds of work, other than conversations, for which people can choose a separate model. The labels are Portuguese. */
 export const aiModes = newTable<Row & { name: AiMode; label: string }>()
 aiModes.add(
   { name: 'analise', order: 10, label: 'Análise da base de conhecimento' },
@@ -28,8 +28,8 @@ export const inheritedAiMode = (mode: AiMode) =>
   choice(state.aiModosRaw.org, mode) ?? choice(state.aiModosRaw.platform, mode)
 
 /**
- * The AI that serves a kind of work now: the first choice of person, organisation and platform. Both fields are empty
- * when nobody chose, or when the chosen API is gone; a model that is gone gives way to the API's valid one.
+ * The API (`p`) and model (`m`) for a kind of work: the person's choice, or else the organisation's or the platform's. Both are
+ * empty if nobody chose, or if the chosen API is gone. A model that is gone is replaced by a valid one of the same API.
  */
 export const aiModo = (mode: AiMode): AiModeChoice => {
   const chosen = choice(state.aiModosRaw.user, mode) ?? inheritedAiMode(mode) ?? { p: '', m: '' }

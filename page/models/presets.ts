@@ -1,6 +1,6 @@
 import type { ModelProvider } from '../../common/models'
 
-/** What a vendor's API needs to be filled in; the person adds the key. The name is translated when shown. */
+/** The settings of a vendor's API, to which the person adds a key. The name is translated when shown. */
 export type Preset = { id: string; name: string; baseUrl: string } & Partial<
   Pick<ModelProvider, 'kind' | 'protocol' | 'thinking' | 'nativeSearch' | 'vision' | 'visionModel'>
 >

@@ -18,7 +18,7 @@ beforeEach(() => {
   Object.assign(state, { threads: [], activeThreadId: null })
 })
 
-test('a spoilt registry record costs that record only', () => {
+test('an invalid record of the registry is left out, and the others stay', () => {
   const good = { id: 'a', models: ['m'] }
   const llmProviders = [good, { label: 'no id' }, { id: 'local' }, { id: 'b', models: 'm' }, null, { id: 'c' }]
   expect(readFeatures({ features: {}, llmProviders })?.llmProviders).toEqual([good, { id: 'c' }])
@@ -55,7 +55,7 @@ interface Case {
   meanwhile?: () => void
   provider: string
   model?: string
-  /** What they had is gone, and they are told. */
+  /** Whether a toast says that the selected model is gone. */
   told?: boolean
 }
 const select =
@@ -121,7 +121,7 @@ test.each<[string, Case]>([
   expect(vi.mocked(coopToast).mock.calls.length > 0).toBe(told)
 })
 
-test('the AI of a kind of work is the first that somebody chose, while it exists', () => {
+test('a kind of work uses the first choice of person, organisation and platform, if it still exists', () => {
   state.aiModosRaw = {
     user: { analise: { p: '', m: '' }, estrutura: { p: 'gone', m: 'x' } },
     org: { analise: { p: 'a', m: 'old' }, codigo: { p: 'a', m: '' } },
@@ -134,7 +134,7 @@ test('the AI of a kind of work is the first that somebody chose, while it exists
   expect(aiModo('texto')).toEqual({ p: '', m: '' })
 })
 
-test('a model of the own server is missed only where that had offered it', () => {
+test('a missing local model is only reported if the local server had offered it before', () => {
   state.localSettings.providers = [localChannel()]
   const listed = (...models: string[]) => {
     getCurrentModel()

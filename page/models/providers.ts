@@ -12,12 +12,12 @@ declare module '../kernel/state' {
     /** The chosen chat provider; null for the default one. */
     currentProviderId: string | null
     currentModelId: string
-    /** The image APIs and their choice stand apart. */
+    /** Image APIs have a selection of their own. */
     currentImageProviderId: string | null
     currentImageModelId: string
-    /** The registry that the lists were made from; null until the account's arrived. */
+    /** The account's registry of APIs, from which the lists are made; null until it has loaded. */
     llmProviders: ModelProvider[] | null
-    /** True once the account's registry arrived; before, the chat list holds only the local channel. */
+    /** True once the account's registry has loaded. Before, the chat list holds only the local channel. */
     providersRegistroCarregado: boolean
     /** The local channel is selected because nothing else was on offer: the first cloud API replaces it. */
     catalogoLocalAutomatico: boolean
@@ -38,14 +38,14 @@ const pick = (list: Provider[], id?: string | null) =>
 
 export const getProviderById = (id: string | null) => state.localSettings.providers.find(one => one.id === id) ?? null
 
-/** What is chosen for conversations, and what for pictures: each from a list of its own. */
+/** The fields of the two selections, one for conversations and one for images. */
 const CHAT = { list: 'providers', id: 'currentProviderId', model: 'currentModelId' } as const
 const IMAGE = { list: 'imageProviders', id: 'currentImageProviderId', model: 'currentImageModelId' } as const
 type Choice = typeof CHAT | typeof IMAGE
 
 const chosen = ({ list, id }: Choice) => pick(state.localSettings[list], state[id])
 
-/** The provider that the person sees selected. A request takes it once, when the person acts. */
+/** The selected chat provider. A request reads it once, when the person acts: the selection may change while it runs. */
 export const getCurrentProvider = () => chosen(CHAT)
 export const getCurrentImageProvider = () => chosen(IMAGE)
 
@@ -64,7 +64,7 @@ export const modeloCatalogoValido = (
   return [chosen, standard, ...models].find(valid) ?? ''
 }
 
-/** The chosen model, if the current provider offers it; else a valid one, which is then the choice. */
+/** The selected model, if the current provider offers it; or else a valid one, which is then selected. */
 const chosenModel = (choice: Choice) => {
   const provider = chosen(choice)
   if (!provider) return ''
@@ -78,7 +78,7 @@ export const getCurrentImageModel = () => chosenModel(IMAGE)
 /** In the Image mode the selectors offer the image APIs. */
 export const isImageMode = () => state.currentMode === 'imagem'
 
-/** The person chooses for the mode that shows. From now on the account's own choice for text leaves the selection alone. */
+/** Applies the person's own selection, in the current mode. From then on, the account's preferred model doesn't replace it. */
 const personChose = (change: (choice: Choice) => void) => {
   state.aiModoTextoAplicado = true
   state.catalogoLocalAutomatico = false
@@ -95,7 +95,7 @@ export const chooseModel = (name: string) =>
     state[model] = name
   })
 
-/** The first provider that is not this device's own. */
+/** The id of the first provider that isn't the local channel. */
 export const cloudProviderId = () => state.localSettings.providers.find(one => !isLocal(one))?.id ?? null
 
 /** Whether the open thread is a Vault one: then only the local channel may be selected. */
@@ -128,10 +128,10 @@ const entries = (registry: ModelProvider[], kind: 'chat' | 'image'): Provider[] 
 
 const changes = newNotice<[registry: ModelProvider[] | null]>()
 
-/** Calls back whenever the account's registry has changed, and with null when its session ended. */
+/** Adds a listener for changes of the account's registry. It gets null when the session has ended. */
 export const onCatalogo = changes.on
 
-/** Selects it, with the model of before where that still exists. Answers whether something else was selected. */
+/** Selects a provider, and keeps the model if it still exists. Returns whether the person's selection was lost. */
 const select = ({ id, model }: Choice, provider: Provider | null) => {
   const { [id]: before, [model]: modelBefore } = state
   state[id] = provider?.id ?? null
@@ -139,7 +139,7 @@ const select = ({ id, model }: Choice, provider: Provider | null) => {
   return !!before && (before !== state[id] || (!!modelBefore && modelBefore !== state[model]))
 }
 
-/** Makes the chat and image lists anew from the account's registry, and keeps what is selected where that still exists. */
+/** Rebuilds the chat and image lists from the account's registry. The selection stays if it still exists. */
 export const aplicarLlmProviders = (registry: ModelProvider[]) => {
   const { localSettings: settings, llmProviders: before, currentProviderId } = state
   const local = settings.providers.filter(isLocal)
@@ -159,7 +159,7 @@ export const aplicarLlmProviders = (registry: ModelProvider[]) => {
   if (JSON.stringify(registry) !== JSON.stringify(before)) changes.tell(registry)
 }
 
-/** The account's session ended or changed: nothing of its registry stays. */
+/** Forgets the registry when the account's session has ended or changed; with `lists`, also what was made from it. */
 export const clearCatalogo = (lists: boolean) => {
   state.llmProviders = null
   state.providersRegistroCarregado = false

@@ -8,7 +8,7 @@ const isProvider = (one: unknown): one is ModelProvider =>
   one.id !== 'local' &&
   (one.models === undefined || Array.isArray(one.models))
 
-/** The service's answer, or null when it is none. One spoilt registry record costs that record only. */
+/** Checks the service's response: null if it is invalid. Single invalid records of the registry are left out. */
 export const readFeatures = (answer: unknown): AccountFeatures | null => {
   if (!isRecord(answer) || !isRecord(answer.features) || !Array.isArray(answer.llmProviders)) return null
   return { ...(answer as unknown as AccountFeatures), llmProviders: answer.llmProviders.filter(isProvider) }

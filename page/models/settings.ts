@@ -14,18 +14,18 @@ export interface Provider {
   isDefault: boolean
   vision?: boolean
   visionModel?: string
-  /** It searches the web itself. */
+  /** Whether the API searches the web itself. */
   nativeSearch?: boolean
-  /** A registry never replaces it when the person chose it. */
+  /** True for the local channel. While it is selected, the account's preferred model doesn't replace it. */
   private?: boolean
   modelsComplete?: boolean
   defaultModel?: string
   modelUpdate?: ModelUpdate | null
-  /** The local server that the models were listed by. */
+  /** The address of the local server that listed the models. */
   catalogUrl?: string
 }
 
-/** The channel to the model server on the person's own network. It goes there directly, never through the backend. */
+/** The channel to the model server on the person's own network. Requests go there directly, never through the backend. */
 export const localChannel = (): Provider => ({
   id: 'prov_local',
   name: 'Qwen Local',
@@ -41,13 +41,13 @@ export const isLocal = (one?: Provider | null) => one?.provider === 'local'
 declare module '../kernel/state' {
   interface State {
     localSettings: { providers: Provider[]; imageProviders: Provider[]; [setting: string]: unknown }
-    /** Address of this device's own model server; empty for none. The backend never hears of it. */
+    /** Address of this device's own model server; empty for none. It is never sent to the backend. */
     LOCAL_LLM_URL: string
   }
 }
 accountState(() => ({ localSettings: { providers: [localChannel()], imageProviders: [] }, LOCAL_LLM_URL: '' }))
 
-/** Takes up the stored settings. Their provider lists are old copies of the registry: those in memory stand. */
+/** Restores the stored settings, except for the provider lists, which are old copies of the registry. */
 export const restoreSettings = (stored?: object) => {
   const { llm, imageGen, vision, upscale, transcribe, ...rest } = { ...state.localSettings, ...stored } as Record<
     string,

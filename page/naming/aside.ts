@@ -4,14 +4,14 @@ import type { Thread } from '../threads/thread'
 
 let atHome = new AbortController()
 
-/** Ends what goes on beside at a person's own server: it answers one after the other, and a prompt comes first. */
+/** Stops side jobs, such as summaries, at the person's own model server: it does one job at a time, and prompts come first. */
 export const makeWay = () => {
   atHome.abort()
   atHome = new AbortController()
 }
 
-/** What ends a side job: it may not stand in the way of a prompt. */
+/** The signal that `makeWay` aborts; undefined for cloud models, which a side job doesn't slow down. */
 export const endOf = ({ channel }: ModelRequest) => (channel === 'local' ? atHome.signal : undefined)
 
-/** Whether a side job would hold nobody up. */
+/** Whether a side job can start without delaying an answer. */
 export const hasTime = (thread: Thread) => !state.answering || fixRequest(thread).channel === 'cloud'

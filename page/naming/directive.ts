@@ -12,12 +12,12 @@ import { formButtons } from '../kernel/work'
 import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
 
-/** What was written in a form of one text. */
+/** The text of a form that has a single text area. */
 const written = (event: Event) => (event.currentTarget as Element).querySelector('textarea')!.value.trim()
 
 const directiveOf = ({ directive, userContext }: Thread) => directive ?? userContext?.context ?? ''
 
-/** `from` is what the person had before them. */
+/** `from` is the text that the person edited. If it has changed meanwhile, both versions are kept. */
 const saveDirective = (thread: Thread, text: string, from: string) => {
   const context = writtenOver(directiveOf(thread), text, from)
   thread.directive = context
@@ -26,16 +26,16 @@ const saveDirective = (thread: Thread, text: string, from: string) => {
   coopToast(t('Instrução da thread salva.'))
 }
 
-/** What was written knows no more messages than the summary `before` it, whatever a model has added meanwhile. */
+/** Stores a summary that the person edited. It covers what `before` did, even if a model has extended that meanwhile. */
 const saveSummary = (thread: Thread, texto: string, before?: ThreadSummary) => {
-  // Going back any further would lose what was written.
+  // Without the earlier states: going back to one would lose the person's text.
   const { earlier, ...known } = before ?? {}
   thread.autoResumo = { ...known, texto, em: now(), manual: true }
   void saveThread(thread)
   coopToast(t('Resumo da thread salvo.'))
 }
 
-/** Lets the person rewrite what the model remembers of a thread. */
+/** Opens an editor for a thread's summary, which is what the model remembers of it. */
 const abrirResumoExpandido = (thread: Thread) => {
   const before = thread.autoResumo
   const save = (event: Event) => {
@@ -69,7 +69,7 @@ const summary = (thread: Thread) => {
   </section>`
 }
 
-/** What the model should know and do in one thread: the person's instruction, and the summary. */
+/** Opens the dialog for what the model should know and do in a thread: the person's instruction, and the summary. */
 export const openThreadContextModal = (thread: Thread) => {
   const text = directiveOf(thread)
   const useProfileContextInThread = () => {

@@ -9,15 +9,15 @@ import { saveThread } from '../threads/store'
 import { isDefaultThreadTitle, type Thread } from '../threads/thread'
 import { endOf, hasTime } from './aside'
 
-/** Whether a thread still has the title that all begin with, also with something behind it, as one that files have begun. */
+/** Whether a thread still has the default title, perhaps with something added, as when it began with files. */
 const isUnnamed = ({ title }: Thread) => {
   const text = title.trim().toLowerCase()
   const begins = ['nova thread', t('Nova Thread').toLowerCase()].some(one => text.startsWith(one))
-  // A window in another language may have begun it.
+  // The thread may have been created in another language.
   return !text || begins || isDefaultThreadTitle(title)
 }
 
-/** How many messages a thread had when a name was last asked for: each state of it is tried once. */
+/** How many messages a thread had when a name was last requested. Without new ones, there is no second try. */
 const tried = new WeakMap<Thread, number>()
 const busy = new WeakSet<Thread>()
 

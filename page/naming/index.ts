@@ -42,7 +42,7 @@ promptFollowers.add({
     makeWay()
     followInsight(prompt)
     forgetWithdrawn(prompt.thread)
-    // The prompt's own request goes first.
+    // Let the request for the prompt's answer go first.
     await null
     void maybeUpdateThreadDescription(prompt.thread)
   },

@@ -11,11 +11,11 @@ import { parseInsightJSON } from './options'
 import { atualizarResumoThread, forgetWithdrawn, maybeAtualizarResumoThread } from './summary'
 import { isThreadMetaRequest } from './wish'
 
-// Drawing waits for a page that somebody looks at.
+// Node has no animation frames, which only a visible page needs.
 vi.stubGlobal('document', { hidden: true })
 vi.mock('../chat/client', () => ({ askAside: vi.fn(), stopRequests() {} }))
 
-/** The prompts that the model got, which one that was, and what it answers to each. */
+/** The prompts that models got, the names of these models, and their response. */
 const prompts: string[] = []
 const asked = new Set<string>()
 let answer: (prompt: string) => string | Promise<string>
@@ -74,7 +74,7 @@ test.each([
   'Ponle a este chat un nombre más corto',
   'Дай этому чату название покороче',
   '请修改这个对话的标题和标签',
-])('asks for other names: %s', text => expect(isThreadMetaRequest(text)).toBe(true))
+])('is a request to rename the thread: %s', text => expect(isThreadMetaRequest(text)).toBe(true))
 
 test.each([
   'Resuma a conversa em vantagens e melhorias',
@@ -106,7 +106,7 @@ test.each([
   'Crea un título para esta conversación entre Ana y Luis',
   'Придумай имя для нашего чат-бота',
   '重命名这个聊天组件',
-])('asks for something else: %s', text => expect(isThreadMetaRequest(text)).toBe(false))
+])('is no request to rename the thread: %s', text => expect(isThreadMetaRequest(text)).toBe(false))
 
 test.each([
   [
@@ -115,18 +115,18 @@ test.each([
     ['casa'],
   ],
   [`{"titulo": "${'a'.repeat(80)}", "tags": "casa"}`, 'a'.repeat(60), []],
-])('names in %s', (text, title, tags) => expect(readMeta(text)).toEqual({ title, desc: '', tags }))
+])('title and tags are read from %s', (text, title, tags) => expect(readMeta(text)).toEqual({ title, desc: '', tags }))
 
 test.each(['', 'Não sei.', '{"titulo": ', '} {'])('no names in "%s"', text => expect(readMeta(text)).toBeNull())
 
-test('a name never takes the place of what the person wrote meanwhile', async () => {
+test('generated names never replace what the person has written meanwhile', async () => {
   const names = '{"titulo": "Do modelo", "descricao": "Sobre isto", "tags": ["casa", "nova"]}'
   answer = () => names
   const thread = talk(2, { tags: ['Casa', 'b', 'c', 'd', 'e'] })
   await maybeUpdateThreadDescription(thread)
   expect(thread).toMatchObject({ title: 'Do modelo', desc: 'Sobre isto', tags: ['Casa', 'b', 'c', 'd', 'e', 'nova'] })
 
-  // It was begun in another language.
+  // A thread with the default title of another language.
   const other = talk(2, { title: 'Новый тред' })
   await maybeUpdateThreadDescription(other)
   expect(other.title).toBe('Do modelo')
@@ -153,15 +153,15 @@ test.each([
     [way, { titulo: '', descricao: '', prompt: 'Só' }],
   ],
   ['something else', '[1, {"outro": 2}, null]', []],
-])('ways to go on from %s', (_, text, expected) => expect(parseInsightJSON(text)).toEqual(expected))
+])('suggestions are read from %s', (_, text, expected) => expect(parseInsightJSON(text)).toEqual(expected))
 
-/** Sums up by listing what it was told of, so that the summary shows what it knows. */
+/** A model whose summary lists the messages that it covers. */
 const lists = (prompt: string) =>
   `Resumo de tudo o que foi dito até este ponto: ${prompt.match(/fala \d+\./g)?.join(' ')}`
 const known = (thread: Thread) => thread.autoResumo?.texto.match(/\d+/g)?.map(Number)
 const upTo = (count: number) => Array.from({ length: count }, (_, at) => at + 1)
 
-test('the summary comes with each eighth message', async () => {
+test('the summary is updated after every eighth message', async () => {
   answer = lists
   const thread = talk(7)
   maybeAtualizarResumoThread(thread)
@@ -173,7 +173,7 @@ test('the summary comes with each eighth message', async () => {
   expect(known(thread)).toEqual(upTo(8))
 })
 
-test('400 messages are summed up in stretches, and what was withdrawn leaves the summary, whichever model goes on', async () => {
+test('400 messages are summed up in parts by one model, and a summary by another one leaves out hidden messages', async () => {
   state.localSettings.providers = [
     {
       id: 'a',
@@ -184,7 +184,7 @@ test('400 messages are summed up in stretches, and what was withdrawn leaves the
     } as (typeof state.localSettings.providers)[0],
   ]
   Object.assign(state, { currentProviderId: 'a', currentModelId: 'um', userFeatures: {} })
-  // The person picks another model while the first one is at it.
+  // The person selects another model while the first one is working.
   answer = prompt => {
     state.currentModelId = 'dois'
     return lists(prompt)
@@ -197,10 +197,10 @@ test('400 messages are summed up in stretches, and what was withdrawn leaves the
   expect(known(thread)).toEqual(upTo(400))
   expect([...asked]).toEqual(['um'])
 
-  // Two go, and two others come in their place.
+  // Two messages are hidden, and two new ones follow.
   for (const message of thread.messages.slice(-2)) message.inactive = true
   for (const number of [501, 502]) thread.messages.push(newMessage({ role: 'user', content: `fala ${number}.` }))
-  // The very next answer still knows of what was said long before.
+  // Until the next update, the summary still covers most of the conversation.
   forgetWithdrawn(thread)
   expect(known(thread)).toEqual(upTo(thread.autoResumo!.ate!))
   expect(known(thread)!.length).toBeGreaterThan(200)
@@ -210,7 +210,7 @@ test('400 messages are summed up in stretches, and what was withdrawn leaves the
   expect([...asked]).toEqual(['um', 'dois'])
 })
 
-test('a model with little room sums up a long conversation in short stretches', async () => {
+test('a model with a small context sums up a long conversation in short parts', async () => {
   answer = prompt => {
     if (prompt.length > 12_000) throw new Error("This model's maximum context length is 4096 tokens.")
     return lists(prompt)
@@ -219,20 +219,20 @@ test('a model with little room sums up a long conversation in short stretches', 
   for (const message of thread.messages) message.content += ' palavra'.repeat(60)
   await atualizarResumoThread(thread)
   expect(known(thread)).toEqual(upTo(60))
-  // One that has none at all is left alone after a few tries.
+  // If a model refuses any length, it isn't asked again and again.
   answer = () => Promise.reject(new Error('prompt is too long'))
   prompts.length = 0
   await atualizarResumoThread(talk(60))
   expect(prompts.length).toBeLessThan(10)
 })
 
-test('what a person wrote into the summary stays', async () => {
+test('what a person has written into the summary stays', async () => {
   const thread = talk(20)
   thread.autoResumo = { texto: 'Escrito pela Ana: fala 99.', ate: 18, ultima: 'retirada', em: 1, manual: true }
   answer = lists
   await atualizarResumoThread(thread)
   expect(known(thread)).toEqual([99, ...upTo(20)])
-  // Also when a model has gone on from it, and some of that is withdrawn.
+  // It also stays when a model has extended it and some messages are then hidden.
   for (const message of thread.messages.slice(-2)) message.inactive = true
   await atualizarResumoThread(thread)
   expect(known(thread)).toEqual([99, ...upTo(18)])

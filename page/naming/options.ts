@@ -1,10 +1,10 @@
 import { parsed } from '../../common/json'
 
-/** A way to go on with a conversation. */
+/** A suggestion for going on with a conversation. */
 export interface Option {
   titulo: string
   descricao: string
-  /** What the person would say. */
+  /** The message that the person would send. */
   prompt: string
 }
 
@@ -15,7 +15,7 @@ const optionsIn = (list: unknown): Option[] =>
     .map(one => ({ titulo: text(one?.titulo), descricao: text(one?.descricao), prompt: text(one?.prompt) }))
     .filter(({ titulo, descricao, prompt }) => titulo || descricao || prompt)
 
-/** Reads a model's options: a JSON list, alone or within other text, or loose records. */
+/** Reads suggestions from a model's answer: a JSON list, alone or within other text, or separate records. */
 export const parseInsightJSON = (answer: string): Option[] => {
   const whole = answer.replace(/```(?:json)?/gi, '')
   const list = optionsIn(parsed(whole.slice(whole.indexOf('['), whole.lastIndexOf(']') + 1)))

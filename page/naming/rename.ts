@@ -23,7 +23,7 @@ const question = (thread: Thread, request: string) =>
 
 declare module '../threads/message' {
   interface ChatMessage {
-    /** What the thread was called before this reply, or after it once that was taken back. */
+    /** The thread's title, description and tags before this message. After an undo, those that were undone. */
     renamed?: Pick<Thread, 'title' | 'desc' | 'tags'>
   }
 }
@@ -42,13 +42,13 @@ undoers.add({
   },
 })
 
-/** Gives a thread new names. What the person changed there since they asked, when it `was` so, stands. */
+/** Gives a thread a new title, description and tags. What differs from `was` stays: the person has changed it since asking. */
 const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   addLog(thread, 'meta', 'Nome/tags atualizados pela IA (antes: "{titulo}")', { titulo: thread.title })
   if (title && thread.title === was.title) giveTitle(thread, title)
   if (desc && thread.desc === was.desc) thread.desc = desc
   if (tags.length && same(thread.tags, was.tags)) thread.tags = tags
-  // What a member's copy was called before is nothing for the others in its room.
+  // Everybody in a room reads this message, so it must not show the names of this member's own copy.
   const told = services.coop?.roomOf(thread) ? { title, desc, tags } : thread
   return saying(
     { text: 'Thread atualizada com base na conversa inteira!' },
@@ -63,7 +63,7 @@ const rename = (thread: Thread, { title, desc, tags }: Meta, was: Thread) => {
   )
 }
 
-/** Answers such a request with new names, in the place of a reply. */
+/** Answers a request to rename the thread: a model makes new names, and a message tells them. */
 export const handleThreadMetaUpdate = (prompt: Prompt) => {
   const { thread, text } = prompt
   sayCommand(prompt)

@@ -20,17 +20,17 @@ import { activeThread, type Thread } from '../threads/thread'
 import { endOf } from './aside'
 import { type Option, parseInsightJSON } from './options'
 
-/** What stands under a conversation while its next step is looked for. */
+/** The panel of suggestions below a conversation. */
 interface Panel {
   options?: Option[]
-  /** In the place of options: what the model said, or what went wrong. */
+  /** Shown if there are no options: what the model said, or what went wrong. */
   text?: string
   close(): void
 }
 
 const own = ownState('insights', () => ({
   insightPanel: null as Panel | null,
-  /** The thread whose answers new suggestions follow, since the person goes by them. */
+  /** The thread that gets new suggestions after an answer, because the person has chosen one before. */
   insightModeActive: null as Thread | null,
 }))
 
@@ -44,7 +44,7 @@ const stopInsights = () => {
   closePanel()
 }
 
-/** What a chosen way says, until it is sent. */
+/** The text of the chosen suggestion, until it is sent. */
 let chosen: string | null = null
 
 const choose = async ({ titulo, descricao, prompt }: Option) => {
@@ -52,11 +52,11 @@ const choose = async ({ titulo, descricao, prompt }: Option) => {
   if (!thread) return
   chosen = prompt || descricao || titulo
   await sendWords(thread, chosen)
-  // The next ones come also where its answer failed, but not where it was never sent.
+  // Once it was sent, new suggestions follow, even if the answer failed.
   if (chosen === null) goOnWithInsights(thread)
 }
 
-/** A prompt makes old suggestions worthless, and one of the person's own ends them. */
+/** Closes the suggestions when a prompt is sent. New ones only follow if the prompt was one of them. */
 export const followInsight = ({ thread, text }: Prompt) => {
   closePanel()
   own.insightModeActive = text === chosen ? thread : null
@@ -95,8 +95,8 @@ const question = (thread: Thread) =>
   )}${aiLangSuffix()}`
 
 /**
- * Offers ways to go on with a thread; `move` says what the list does as they come. Of a limit hears only who `asked` for them,
- * and not whoever gets them by themselves.
+ * Shows suggestions for going on with a thread. `move` tells the message list whether to scroll to them. A rate limit is only
+ * reported if the person `asked` for suggestions.
  */
 const offer = async (thread: Thread, move: (thread: Thread) => void, asked: boolean) => {
   if (state.answering) return
@@ -116,7 +116,7 @@ const offer = async (thread: Thread, move: (thread: Thread) => void, asked: bool
     const request = fixRequest(thread)
     const answer = await callLocalLLM([{ role: 'user', content: question(thread) }], request, endOf(request))
     const options = parseInsightJSON(answer).slice(0, 5)
-    // Before others hear it, the person reads what they would say: the model may want it for somebody whose words it has read.
+    // If others will read the message, show it in full first: something they wrote may have made the model suggest it.
     if (isHeard(thread)) for (const option of options) option.descricao = inSight(option.prompt || option.descricao)
     if (options.length) panel.options = options
     else panel.text = answer.slice(0, 800) || t('A IA não respondeu nada.')
@@ -139,7 +139,7 @@ const generateHere = () => {
 
 let goingOn: ReturnType<typeof setTimeout> | undefined
 
-/** After an answer to one of them come the next ones, below what the person reads. */
+/** After an answer to one of the suggestions, shows new ones, without scrolling away from what the person reads. */
 export const goOnWithInsights = (thread: Thread) => {
   if (own.insightModeActive !== thread) return
   clearTimeout(goingOn)

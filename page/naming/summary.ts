@@ -10,53 +10,53 @@ import { saveThread } from '../threads/store'
 import type { Thread, ThreadSummary } from '../threads/thread'
 import { endOf, hasTime } from './aside'
 
-/** How many new messages make an update. */
+/** After how many new messages the summary is updated. */
 const RESUMO_CADENCIA = 8
 
-/** Characters of a message that are summed up. */
+/** How many characters of a message are summed up. */
 const WORDS = 1500
-/** The same with who speaks. */
+/** How many characters such a message has at most, with the speaker's name. */
 const LINE = WORDS + 20
 
-/** How many earlier states a summary keeps: so many updates can be taken back without summing up the whole conversation. */
+/** How many earlier states a summary keeps. When messages are hidden, it can go back to one, instead of starting from nothing. */
 const EARLIER = 3
 
-/** What a person wrote last of a summary, as it was then. */
+/** The person's last own version of a summary, with the state of that time; undefined if there is none. */
 const handwritten = ({ manual, written, ...summary }: ThreadSummary) => (manual ? { ...summary, manual } : written)
 
 const stateOf = ({ written, earlier, ...state }: ThreadSummary) => state
 
-/** Adds the states that a summary leaves behind. Those from before a person's own words count no more. */
+/** Adds earlier states to a summary. Those from before the person's own version must not be among them. */
 const withEarlier = (summary: ThreadSummary, earlier: ThreadSummary['earlier'] = []): ThreadSummary =>
   earlier.length ? { ...summary, earlier: earlier.slice(0, EARLIER) } : summary
 
 /**
- * Takes a summary that knows messages which were withdrawn, or misses some that came back, to its last state that doesn't.
- * Without one it is built anew. What a person wrote stays as its beginning.
+ * Call it after messages were hidden or shown again. If the summary doesn't fit them any more, it goes back to its last state
+ * that does, or is removed to be made anew. The person's own version stays as its beginning.
  */
 export const forgetWithdrawn = (thread: Thread) => {
   const memory = memoryIn(thread)
   const said = heardIn(thread)
-  const stands = ({ ate = 0, ultima }: ThreadSummary) => {
+  const fits = ({ ate = 0, ultima }: ThreadSummary) => {
     const last = said[ate - 1]
     return !ate || (!!last && (!ultima || last.mid === ultima))
   }
-  if (!thread[memory] || stands(thread[memory])) return
+  if (!thread[memory] || fits(thread[memory])) return
   const mine = handwritten(thread[memory])
   const { earlier = [] } = thread[memory]
-  const standing = earlier.findIndex(stands)
-  if (standing >= 0) {
-    const last = { ...earlier[standing], ...(mine && { written: mine }) }
-    thread[memory] = withEarlier(last, earlier.slice(standing + 1))
+  const fitting = earlier.findIndex(fits)
+  if (fitting >= 0) {
+    const last = { ...earlier[fitting], ...(mine && { written: mine }) }
+    thread[memory] = withEarlier(last, earlier.slice(fitting + 1))
     return
   }
-  thread[memory] = mine && (stands(mine) ? mine : { texto: mine.texto, ate: 0, em: mine.em, manual: true })
+  thread[memory] = mine && (fits(mine) ? mine : { texto: mine.texto, ate: 0, em: mine.em, manual: true })
 }
 
-/** How many messages the summary doesn't know yet. */
+/** How many messages the summary doesn't cover yet. */
 const missing = (thread: Thread) => heardIn(thread).length - (thread[memoryIn(thread)]?.ate ?? 0)
 
-/** Takes the next stretch, of so many characters at most, into the summary, and answers whether that was possible. */
+/** Adds the next messages, of at most `longest` characters, to the summary. Returns whether that was possible. */
 const goOn = async (thread: Thread, request: ModelRequest, longest: number) => {
   forgetWithdrawn(thread)
   const memory = memoryIn(thread)
@@ -73,7 +73,7 @@ const goOn = async (thread: Thread, request: ModelRequest, longest: number) => {
   if (to === from) return false
   const told = { job: 'summary', before: before?.texto.slice(0, SUMMARY) ?? '', added } as const
   const texto = await askAside(told, request, endOf(request))
-  // Meanwhile the person may have written it, or withdrawn what it is about.
+  // The person may have edited the summary meanwhile, or hidden messages that it covers.
   if (texto.length < 40 || !state.threads.includes(thread) || !same(thread[memory], before)) return false
   const written = before && handwritten(before)
   const next = { texto, ate: to, ultima: said[to - 1].mid, em: now(), ...(written && { written }) }
@@ -82,24 +82,24 @@ const goOn = async (thread: Thread, request: ModelRequest, longest: number) => {
   return true
 }
 
-/** The one update of this window. */
+/** The running update. A window has one at a time. */
 let _resumoFlight: Promise<void> | null = null
 
 const catchUp = async (thread: Thread) => {
   try {
-    // The channel and the model are those of now, however many stretches there are.
+    // All parts use the channel and model that are selected at the beginning.
     const request = fixRequest(thread)
     forgetWithdrawn(thread)
     const said = heardIn(thread)
     const known = () => thread[memoryIn(thread)]?.ate ?? 0
     const added = `${transcript(said.slice(known()), WORDS)}\n`
-    // Many own servers leave out what is too long for them without a word, be it the question.
+    // Many local model servers silently cut off what is too long for them, which may be the question itself.
     const most = request.channel === 'local' ? RESUMO_CADENCIA * LINE : STRETCH
     await askOfLess(Math.min(most, added.length), LINE, async longest => {
       while ((await goOn(thread, request, longest)) && known() < said.length);
     })
   } catch {
-    // What there is stays, and the thread's next answer tries again.
+    // The summary stays as it is, and is tried again after the thread's next answer.
   }
   _resumoFlight = null
 }

@@ -1,4 +1,4 @@
-/** Small letters without accents, and signs as words of their own, but for a hyphen within a word. */
+/** Splits a text into words, in lower case and without accents. Punctuation, except hyphens in words, becomes a word. */
 const wordsOf = (text: string) =>
   text
     .toLowerCase()
@@ -8,7 +8,7 @@ const wordsOf = (text: string) =>
     .trim()
     .split(/\s+/)
 
-/** What people say before they say what they want. */
+/** Words that people use before they say what they want. */
 const POLITE = new Set(
   wordsOf(`
     oi olá ok legal ótimo obrigado obrigada agora então por favor você vc pode poderia consegue quero queria gostaria
@@ -18,24 +18,24 @@ const POLITE = new Set(
     привет отлично спасибо теперь тогда пожалуйста можешь можете мог бы хочу нужно надо чтобы ты вы мне`),
 )
 
-/** How a language asks for other names of a thread: patterns of whole words, as `wordsOf` gives them. */
+/** How people ask in a language for other names of a thread: patterns of whole words, as `wordsOf` returns them. */
 interface Speech {
   rename: string
   change: string
   names: string
-  /** How people begin to speak of a name that is still to come. */
+  /** Words that introduce a new name, such as "a". */
   a: string
   and: string
-  /** What leads on to something else, whose name it is then. */
+  /** Words that lead to something else, to which the name then belongs. */
   away: string
-  /** Whether names are described behind them: "um título curto". */
+  /** Whether adjectives follow the noun: "um título curto". */
   nounFirst?: true
-  /** What ties the names to the thread, and doesn't lead on to a new name: "change the title to Chat". */
+  /** Words that connect the names with the thread, except where they lead to a new name: "change the title to Chat". */
   of: string
   this: string
   the: string
   thread: string
-  /** How the thread should be called. What else is said of it makes it another one: "this chat app". */
+  /** Words that may follow the thread, such as before its new name. Any other word makes it something else: "this chat app". */
   called: string
 }
 
@@ -101,7 +101,7 @@ const SPEECHES: Speech[] = [
   },
 ]
 
-/** A new name may be wanted "in three words", "com um emoji". */
+/** People may describe the new name: "in three words", "com um emoji". */
 const WITH = '(?:com|em|with|in|con|en|со?|в|из)'
 const PARTS = 'palavras?|palabras?|words?|слов\\S*|emojis?|эмодзи'
 
@@ -130,10 +130,10 @@ const chinese = () => {
 
 const WISH = new RegExp(`^(?:de )?(?:${[...SPEECHES.map(wish), chinese()].join('|')})`)
 
-/** Only its capital letter tells a new name from a thing there: "rename this chat Holidays", but "this chat app". */
+/** Finds a new name by its capital letter: "rename this chat Holidays", but not "this chat app". */
 const NEW_NAME = /(?<=(?:this (?:thread|conversation|chat)|name|title|имя|название) )(?=\p{Lu})/gu
 
-/** Longer prompts want more than that. */
+/** In characters. Longer prompts ask for more than new names. */
 const LONGEST = 200
 
 /** Whether a prompt asks for another name or other tags of the thread that it is written in, in any of our languages. */

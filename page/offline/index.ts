@@ -3,7 +3,7 @@ import { edition } from '../account/settings'
 import { t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 
-/** Somebody who was here once can start without a network. The desktop has its files at hand. */
+/** Registers the service worker, with which the program starts without a network. The desktop has its files on the computer. */
 const keepProgram = async () => {
   if (edition.isDesktop || !navigator.serviceWorker) return
   try {
@@ -17,7 +17,7 @@ const keepProgram = async () => {
 
 onAccount({ name: 'offline', order: 90, shown: keepProgram })
 
-// Much of the program comes when it is first used. Where no files are kept, those of an older version may be gone.
+// Some parts of the program only load when they are used. After an update of the service, it may lack those that aren't stored.
 addEventListener('vite:preloadError', async () => {
   const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
   if (!answer?.ok) return coopToast(t('Esta parte não pôde ser carregada. Verifique sua internet.'))

@@ -1,25 +1,25 @@
 /*
- * Starts the program without a network. The build puts three constants before this text: VERSION; FILES, all files of this
- * version, with addresses that change with their content; and SHELL, those of them that every start needs, with the pages.
+ * The service worker, with which the program starts without a network. The build puts three constants before this text: VERSION;
+ * FILES, the addresses of all files of this version, which change with their content; and SHELL, those that every start needs.
  */
 const CACHES = 'velmora-parts-'
 const PAGES = { '/': '/', '/index.html': '/', '/preview.html': '/preview.html' }
-/** How long a weak network may keep people from the page that the device has, in ms. */
+/** How long to wait for the service's page before the stored one is shown, in ms. */
 const PATIENCE = 3000
 
 const ours = async () => (await caches.keys()).filter(name => name.startsWith(CACHES))
 const pathOf = ({ url }) => new URL(url).pathname
-/** What a file is called in every version. */
+/** The path of a file without its hash, which is the same in every version. */
 const nameOf = path => path.replace(/-.{8}(?=\.\w+$)/, '')
 
-/** The files that the device keeps, of all versions. */
+/** The paths of all stored files, of any version. */
 const keptFiles = async () => {
   const kept = []
   for (const name of await ours()) kept.push(...(await (await caches.open(name)).keys()).map(pathOf))
   return kept
 }
 
-/** The shell comes whole or not at all: the service may be replaced meanwhile. What people used before comes with it. */
+/** Stores the shell, and the other files that were used before. Fails if an update of the service came in between. */
 const install = async () => {
   const used = new Set((await keptFiles()).map(nameOf))
   const cache = await caches.open(CACHES + VERSION)
@@ -30,14 +30,14 @@ const install = async () => {
   throw new Error('Another version came in between.')
 }
 
-/** This comes when no page of an older version is open any more: until then they find their files. */
+/** Removes older versions. Browsers activate a worker once no page of an older version is open, so nobody needs them. */
 const begin = async () => {
   const old = (await caches.keys()).filter(name => name.startsWith('velmora-') && name !== CACHES + VERSION)
   await Promise.all(old.map(name => caches.delete(name)))
   await clients.claim()
 }
 
-/** The service's own page, so that a new version comes with the next load; without it, the newest that is here. */
+/** Responds with the service's page, so that a new version arrives with the next load, or else with the newest stored page. */
 const answerPage = async (request, path) => {
   const late = new Promise(done => setTimeout(done, PATIENCE))
   const answer = await Promise.race([fetch(request), late]).catch(() => null)
@@ -49,7 +49,7 @@ const answerPage = async (request, path) => {
   return fetch(request)
 }
 
-/** What is used for the first time stays. */
+/** Responds with a stored file. A new one is loaded from the service and stored. */
 const answerFile = async request => {
   const kept = await caches.match(request, { ignoreVary: true })
   if (kept) return kept
@@ -57,12 +57,12 @@ const answerFile = async request => {
   if (answer.ok) {
     const copy = answer.clone()
     const keeping = caches.open(CACHES + VERSION).then(cache => cache.put(request, copy))
-    keeping.catch(() => {}) // Without room for it, it comes from the service each time.
+    keeping.catch(() => {}) // Without room for the file, it comes from the service each time.
   }
   return answer
 }
 
-/** Keeps what the page had loaded before this worker was there. */
+/** Stores the files that the page had loaded before this worker started. */
 const keep = async addresses => {
   const kept = await keptFiles()
   const cache = await caches.open(CACHES + VERSION)
@@ -76,7 +76,7 @@ addEventListener('message', event => event.waitUntil(keep(event.data)))
 addEventListener('fetch', event => {
   const { request } = event
   const { origin, pathname } = new URL(request.url)
-  // What isn't the program's own goes its way as if nobody stood here.
+  // The browser handles all other requests as usual.
   if (request.method !== 'GET' || origin !== location.origin) return
   if (request.mode === 'navigate') {
     if (Object.hasOwn(PAGES, pathname)) event.respondWith(answerPage(request, PAGES[pathname]))

@@ -7,13 +7,13 @@ import { activate, makeThread } from '../threads/open'
 import { addThread, storeThread } from '../threads/store'
 import type { Answers } from './wizard-steps'
 
-/** Opens the thread that an empty account begins with: it already knows what the person told. */
+/** Opens the first thread of an empty account. It knows what the person answered in the wizard. */
 export const makeFirstThread = (user: User, { nickname, role, goal }: Answers) => {
   if (state.threads.length) return
   const nome = nickname.trim()
   const told = [`${t('Papel')}: ${t(role)}`, `${t('Objetivos')}: ${goal.map(one => t(one)).join(', ')}`]
   const context = told.join('; ')
-  // Threads that are made from now on know it too. What somebody wrote about themselves says more.
+  // Later threads get it, too, unless the person has written a text about themselves.
   user.context ||= context
   const greeting = [
     t('Oi, {nome}! Preparei esta thread com base no que você me contou no onboarding:', { nome }),

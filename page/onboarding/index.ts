@@ -6,15 +6,15 @@ import { fbLoadProfile, type User } from '../account/user'
 import { services } from '../kernel/services'
 import { state } from '../kernel/state'
 
-/** People see their threads before the tour begins. */
+/** How long people see their threads before the tour begins, in ms. */
 const LOOK_AROUND = 800
 
-/** What they type would go on into the tour's buttons. It comes with their next start. */
+/** Whether the person is writing. The tour then waits for the next start, since the next key would press one of its buttons. */
 const isWriting = () => !!(document.activeElement as HTMLTextAreaElement | null)?.value
 
 /**
- * Decides what a person sees on arrival: a new account the wizard, and whoever hasn't had it the tour. The profile is
- * read again for this: another device may have been faster, and while it can't be read nobody is asked anything twice.
+ * Shows the wizard to new accounts, and the tour to people who haven't seen it. First reads the profile again, as both may have
+ * been shown on another device. If that fails, it shows neither.
  */
 const welcome = async (user: User) => {
   if (user.guest || (user.onboarded && user.toured)) return
@@ -22,15 +22,15 @@ const welcome = async (user: User) => {
   if (!profile || state.currentUser !== user) return
   user.onboarded = !!profile.onboarded
   user.toured = !!profile.toured
-  // Who has installed the desktop edition knows what it is for.
+  // People who have installed the desktop program know what it is for.
   if (edition.isDesktop)
     return saveProfile(user, { onboarded: true, toured: true, touredAt: profile.touredAt ?? Date.now() })
   if (!user.onboarded && !state.threads.length) return (await import('./wizard')).openWizard()
-  // The account is older than the wizard.
+  // An account that has threads is older than the wizard.
   if (!user.onboarded) await saveProfile(user, { onboarded: true })
   if (user.toured) return
   const { startTour } = await import('./tour')
-  // It leads through the whole program, and nobody out of the room that they were invited to.
+  // The tour leads through the whole program, so it waits until the person has left the room that they were invited to.
   await services.coop?.outside()
   setTimeout(() => state.currentUser === user && !user.toured && !isWriting() && startTour(), LOOK_AROUND)
 }

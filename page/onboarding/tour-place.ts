@@ -1,6 +1,6 @@
 import type { TourStep } from './tour-steps'
 
-/** Between the light and what it shows, in px. */
+/** The distance between the highlight and its element, in px. */
 const AROUND = 6
 const TO_TIP = 14
 const TO_EDGE = 12
@@ -12,7 +12,7 @@ const isSeen = (element: Element | null) => {
   return width >= 4 && height >= 4 && element!.checkVisibility({ visibilityProperty: true })
 }
 
-/** Puts the light on what the tour explains, and the text below it, or above where there is no room. */
+/** Highlights the element that a step explains, and puts the text below it, or above if there is no room. */
 export const placeTip = ({ anchor, within }: TourStep) => {
   const layer = document.getElementById('onbTour')
   if (!layer) return
@@ -20,7 +20,7 @@ export const placeTip = ({ anchor, within }: TourStep) => {
   const element = [anchor, within].map(one => (one ? document.querySelector(one) : null)).find(isSeen)
   layer.classList.toggle('middle', !element)
   if (!element) return
-  // The size of all texts enlarges the page, and with it every length that is set here.
+  // The chosen text size zooms the page, and with it every length that is set here.
   const scale = layer.getBoundingClientRect().width / layer.offsetWidth
   const { top, left, width, height, bottom } = element.getBoundingClientRect()
   const put = (part: HTMLElement, lengths: Record<string, number>) => {
@@ -35,7 +35,7 @@ export const placeTip = ({ anchor, within }: TourStep) => {
   const size = tip.getBoundingClientRect()
   const lowest = innerHeight - TO_EDGE - size.height
   const place = [bottom + TO_TIP, top - TO_TIP - size.height].find(place => place >= TO_EDGE && place <= lowest)
-  // What fills the window has its text inside, where it hides the least.
+  // If the element fills the window, the text goes inside it, near the bottom, where it hides the least.
   const inside = { top: Math.max(TO_EDGE, lowest - 3 * TO_EDGE), left: left + (width - size.width) / 2 }
   const to = place === undefined ? inside : { top: place, left }
   put(tip, { top: to.top, left: beside(to.left, size) })

@@ -2,14 +2,14 @@ import type { Services } from '../kernel/services'
 import type { Thread } from '../threads/thread'
 
 export interface TourStep {
-  /** Selects what the step explains. While that is hidden, the text stands in the middle. */
+  /** The selector of the element that the step explains. If that is hidden, the text is in the middle. */
   anchor: string
-  /** Selects the button behind which a narrow screen keeps that. */
+  /** The selector of the button under which a narrow screen hides the element. */
   within?: string
   /** Portuguese, as the example is; both are translated when shown. */
   text: string
   example?: string
-  /** The screen that it needs. */
+  /** The screen that the step needs. */
   screen?: 'grid' | 'chat'
   /** The mode that the prompt box shows meanwhile. */
   mode?: Thread['mode']

@@ -22,7 +22,7 @@ interface Tour {
   at: number
   /** The thread that was open before. */
   from?: Thread
-  /** A replay changes nothing of the account and its threads: it only shows the kind that was picked, and `after` follows its end. */
+  /** Set for a replay, which changes nothing in the account: `kind` is only shown as picked, and `after` runs at its end. */
   replay?: { kind?: ThreadKind; after: () => void }
 }
 
@@ -31,7 +31,7 @@ const shown = ownState('tour', () => ({ tour: null as Tour | null }))
 
 const firstThread = () => state.threads.find(thread => thread.onbSeed && !thread.archived)
 
-/** The chat needs a thread: the one that the wizard made, or else a new one. */
+/** Shows the chat with a thread: the one from the wizard, the open one, or else a new one. */
 const showChat = () => {
   if (state.view === 'chat') return
   const thread = firstThread() ?? activeThread()
@@ -41,7 +41,7 @@ const showChat = () => {
 
 const go = (at: number) => {
   const { tour } = shown
-  // A second click came before the page was drawn without it, here and below.
+  // At the second click of a double click, the tour may have ended already, here and below.
   if (!tour) return
   const { screen, mode } = tour.steps[at]
   if (screen === 'grid') showScreen('grid')
@@ -49,11 +49,11 @@ const go = (at: number) => {
   restoreThreadMode()
   if (mode) state.currentMode = mode
   tour.at = at
-  // Whoever has gone on with the keyboard in the meantime stays where they are.
+  // If the focus is on another control of the tour by then, it stays there.
   redraw(() => document.querySelector('#onbTour :focus:enabled') ?? document.getElementById('onbTourNext')?.focus())
 }
 
-/** With `after`, which follows its end, it is a replay. */
+/** Starts the tour. With `after`, which runs at its end, it is a replay. */
 export const startTour = (after?: () => void) => {
   if (shown.tour) return
   const steps = TOUR.filter(({ feature }) => !feature || services[feature])
@@ -61,7 +61,7 @@ export const startTour = (after?: () => void) => {
   go(0)
 }
 
-/** Skipped or finished: it doesn't come again by itself. */
+/** Ends the tour, whether skipped or finished, and notes in the profile that it was shown. */
 const end = () => {
   if (!shown.tour) return
   const user = state.currentUser!
@@ -78,7 +78,7 @@ const end = () => {
   redraw()
 }
 
-/** A thread that has a kind changes it as it does by its badge, which asks before a private one leaves the device. */
+/** Sets the thread's kind. Changing it works as with its badge, which asks before a private thread leaves the device. */
 const chooseKind = (kind: ThreadKind) => {
   if (!shown.tour) return
   const { replay } = shown.tour
@@ -101,7 +101,7 @@ const tour = () => {
   if (!shown.tour) return
   const { steps, at } = shown.tour
   const { text, example, choosesKind } = steps[at]
-  // What it points at is drawn with it.
+  // The element to highlight is drawn along with the tour, so this has to wait.
   queueMicrotask(() => placeTip(steps[at]))
   return html`<div class="tour" id="onbTour">
     <div class="tour-hole"></div>

@@ -1,4 +1,4 @@
-/** What a new account told. Choices are kept as their Portuguese texts, in every language. */
+/** The answers of a new account. Choices are stored as their Portuguese texts, in every language. */
 export interface Answers {
   nickname: string
   role: string

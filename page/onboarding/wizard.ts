@@ -12,23 +12,23 @@ import { makeFirstThread } from './first-thread'
 import { startTour } from './tour'
 import { type Answers, WIZARD } from './wizard-steps'
 
-/** The first steps of a new account, while they show. */
+/** The open wizard; `now` is null while there is none. */
 const shown = ownState('wizard', () => ({ now: null as { step: number; answers: Answers; isReplay: boolean } | null }))
 
-/** The keyboard and screen readers begin at the top of each step. */
+/** Shows a step, and moves the focus to its top, for the keyboard and screen readers. */
 const go = (step: number) => {
   shown.now!.step = step
   redraw(() => document.getElementById('onbCard')?.focus())
 }
 
-/** A replay shows the same steps, and whatever is answered in them is forgotten. */
+/** A replay shows the same steps, but stores no answers. */
 export const openWizard = (isReplay = false) => {
   const { nickname, name } = state.currentUser!
   shown.now = { step: 0, answers: { nickname: nickname || name || '', role: '', goal: [] }, isReplay }
   go(0)
 }
 
-/** What was told goes to the account, and nothing else: a skip leaves no answers. */
+/** Closes the wizard and stores the answers. If it was skipped, only the nickname is stored. */
 const finish = (skipped: boolean) => {
   const user = state.currentUser!
   const { answers, isReplay } = shown.now!
@@ -77,7 +77,7 @@ const question = (answers: Answers, { field, ask, note, choices }: (typeof WIZAR
 }
 
 const wizard = () => {
-  // Once it was answered in another window, it is over here too.
+  // If it was completed in another window, it closes here, too.
   if (!shown.now || (state.currentUser?.onboarded && !shown.now.isReplay)) return
   const { step, answers } = shown.now
   const { questions } = WIZARD[step]

@@ -13,11 +13,11 @@ import type { Thread } from '../threads/thread'
 export const onlyInCloud = () =>
   t('Imagens são feitas na nuvem, e esta thread é privada (Modo Cofre): só o texto vai para o seu servidor local.')
 
-/** The whole address of a message's picture: the service gives the part that is the same by whatever name it is reached. */
+/** The full address of a message's picture. The message only has the path, since the service may have several host names. */
 export const pictureAddress = ({ genImageUrl = '' }: ChatMessage) =>
   new URL(genImageUrl, edition.backend || location.href).href
 
-/** Perhaps the connection failed: with the next one it is fetched again. */
+/** Says that a picture couldn't be loaded, and tries again when the browser is back online. */
 const isGone = ({ currentTarget }: Event) => {
   const picture = currentTarget as HTMLImageElement
   const { classList } = picture.closest('.chat-gen-img')!
@@ -29,13 +29,13 @@ const isGone = ({ currentTarget }: Event) => {
   addEventListener('online', fetchAgain, { once: true })
 }
 
-/** The pictures that are being fetched, and those that were saved since the page came: each for the thread that shows it. */
+/** The pictures that are being saved (`now`) or were saved since the page was opened (`done`), by thread and address. */
 const saving = new Map<string, 'now' | 'done'>()
 const keyOf = (thread: Thread, { genImageUrl }: ChatMessage) => `${thread.id} ${genImageUrl}`
 
 const saveGenImageToThread = async (thread: Thread, message: ChatMessage) => {
   const key = keyOf(thread, message)
-  // The button rests from the next frame on.
+  // The button is only disabled from the next frame on.
   if (saving.has(key)) return
   const tell = (at?: 'now' | 'done') => {
     if (at) saving.set(key, at)
@@ -62,7 +62,7 @@ const saveButton = (thread: Thread, message: ChatMessage) => {
   </button>`
 }
 
-/** A picture, with room kept for it while it is made and while it loads. */
+/** A generated picture. Its space is reserved while it is made and loaded. */
 export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) => {
   const { picture, genImageUrl } = message
   const shape = picture ? `--shape: ${picture.size.replace('*', ' / ')}` : nothing
@@ -78,7 +78,7 @@ export const pictureCard = (message: ChatMessage, _at: number, thread: Thread) =
   </section>`
 }
 
-/** Puts the picture on the clipboard, which takes pictures as PNG only. */
+/** Copies the picture as PNG, the only format that the clipboard takes. */
 export const copyPicture = async (message: ChatMessage) => {
   if (!message.genImageUrl) return copyResponse(message)
   const read = async () => {

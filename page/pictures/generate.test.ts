@@ -3,7 +3,7 @@ import type { WantedPicture } from '../../common/pictures'
 import type { ModelRequest } from '../chat/request'
 import { generateImage } from './generate'
 
-/** What the service says to each question: "lost" is none at all. */
+/** The status that each request gets. With "lost", the request fails. */
 let answers: string[] = []
 let asked: string[] = []
 vi.mock('../chat/client', () => ({
@@ -33,13 +33,13 @@ test.each<[string[], string | RegExp, number]>([
   [['RUNNING', 'lost', 'SUCCEEDED'], '/pictures/1', 3],
   [['RUNNING', 'FAILED'], /falhou/, 2],
   [[], /demorando/, 24],
-])('with %j the picture ends as %s after %i questions', async (said, end, questions) => {
+])('with the answers %j, the picture ends as %s after %i status requests', async (said, end, questions) => {
   answers = said
   expect(await make(wanted())).toMatch(end)
   expect(asked).toHaveLength(1 + questions)
 })
 
-test('who comes back gets the picture that was begun', async () => {
+test('a second try continues with the picture that was begun', async () => {
   const slow = wanted()
   answers = []
   await make(slow)

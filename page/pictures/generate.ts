@@ -4,13 +4,13 @@ import { askCloud } from '../chat/client'
 import type { ModelRequest } from '../chat/request'
 import { failure } from '../kernel/language'
 
-const EVERY = 5000
+const POLL_EVERY = 5000
 /** About two minutes. */
-const MOST = 24
+const MAX_POLLS = 24
 
 /**
- * Has a model make a picture, and gives its address. An API that takes its time gives a task, which is noted in `wanted` and
- * told to `began`: who comes back with it later gets the picture that was begun.
+ * Has a model make a picture, and resolves to its address. If the API needs time, its task is stored in `wanted`, and `began` is
+ * called: another call with the same `wanted` continues with that task.
  */
 export const generateImage = async (
   wanted: WantedPicture,
@@ -25,9 +25,9 @@ export const generateImage = async (
     wanted.task = made
     began()
   }
-  for (let asked = 0; asked < MOST; asked++) {
-    await pause(EVERY, signal)
-    // A question that got lost in between takes nothing away from the picture.
+  for (let asked = 0; asked < MAX_POLLS; asked++) {
+    await pause(POLL_EVERY, signal)
+    // A failed request doesn't affect the picture, so the next one asks again.
     const answer = await askCloud(pictureStatus, wanted.task!, request, signal).catch(() => null)
     signal.throwIfAborted()
     const { status, imageUrl } = (await answer?.json()) ?? {}

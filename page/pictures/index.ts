@@ -4,7 +4,7 @@ import { t } from '../kernel/language'
 import { copyPicture, pictureCard } from './card'
 import { makeAgain, requestImageGeneration } from './make'
 
-// Files alone tell no picture API anything.
+// Picture APIs need a text, not only files.
 promptGates.add({
   name: 'picture',
   order: 45,

@@ -11,7 +11,7 @@ import { isVault, type Thread } from '../threads/thread'
 import { onlyInCloud } from './card'
 import { generateImage } from './generate'
 
-/** What a picture of this thread is asked for with, as everything is chosen now. */
+/** The request for a picture in this thread, with the present settings. */
 const wantedFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt: string): WantedPicture => ({
   prompt,
   size: getImageRatioSize(imageRatio, imageRes),
@@ -19,7 +19,7 @@ const wantedFor = ({ imageRatio = '1:1', imageRes = '' }: Thread, prompt: string
   model: getCurrentImageModel(),
 })
 
-/** Has the picture of a message made. Where that fails, the `old` one comes back. */
+/** Makes the picture of a message. If that fails, the `old` one comes back. */
 const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
   const wanted = message.picture!
   const work = async () => {
@@ -30,7 +30,7 @@ const make = async (turn: Turn, message: ChatMessage, old?: ChatMessage) => {
   return (await turn.write(message, work, old)) ? message : null
 }
 
-/** Answers a prompt with a picture. Pictures are made in the cloud: what a Vault thread asks for stays with its own model. */
+/** Answers a prompt with a picture. Since pictures are made in the cloud, a Vault thread's own model answers in words instead. */
 export const requestImageGeneration = (prompt: Prompt) => {
   const { thread, text } = prompt
   if (isVault(thread)) {
@@ -42,7 +42,7 @@ export const requestImageGeneration = (prompt: Prompt) => {
   return takeTurn(thread, turn => make(turn, message))
 }
 
-/** Makes another picture in the place of this one, or goes on with one that took too long. */
+/** Replaces a picture by a new one, or continues with one that took too long. */
 export const makeAgain = async (message: ChatMessage, thread: Thread) => {
   if (!message.picture) return
   const { genImageUrl, failure, ...rest } = message
@@ -50,7 +50,7 @@ export const makeAgain = async (message: ChatMessage, thread: Thread) => {
   const picture = task ? message.picture : wantedFor(thread, prompt)
   const work = (turn: Turn) => {
     const old = genImageUrl ? { ...message } : undefined
-    // The new picture is a later version of the old one.
+    // The new picture counts as a later version of the old one, so it starts with that one's time.
     replaceFields(message, { ...rest, content: '', changedTs: clockOf(message), picture })
     return make(turn, message, old)
   }

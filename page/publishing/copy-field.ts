@@ -3,7 +3,7 @@ import { icon } from '../kernel/icon'
 import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 
-/** The field that was copied a moment ago. */
+/** The id of the field that was just copied. */
 let copied = ''
 
 const copy = async (id: string, text: string) => {
@@ -19,12 +19,12 @@ const copy = async (id: string, text: string) => {
 
 interface Copied {
   label?: string
-  /** Classes of its button. */
+  /** Classes of the button. */
   look?: string
   mayCopy?: () => boolean
 }
 
-/** What people pass on to others, with the button that copies it. */
+/** A read-only text to pass on, such as a link, with a button that copies it. */
 export const copyField = (
   id: string,
   text: string,

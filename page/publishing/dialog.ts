@@ -10,15 +10,15 @@ import { isVault, type Thread } from '../threads/thread'
 import { copyField } from './copy-field'
 import { isPrivate, publicThreadLink, publicThreadPublish, publicThreadUnpublish } from './links'
 
-/** What the person is told of a thread that may not be published. */
+/** Why a thread can't be published. */
 const refusal = (thread: Thread) =>
   isVault(thread)
     ? t('Threads em Modo Cofre não podem ter link público:\no conteúdo delas nunca sai deste aparelho.')
     : t('Este é um ramo privado.\n\nPara publicar, use a thread de origem, que é Sincronizada.')
 
-/** Lets the person publish a thread, renew what its readers see, and turn the link off. */
+/** Lets the person publish a thread, update the published copy, and end the link. */
 export const openPublicThreadModal = (thread: Thread) => {
-  // A link from before can still be turned off.
+  // A link that the thread had before can still be ended.
   if (isPrivate(thread) && !thread.publicToken) return void tell(refusal(thread))
   const work = newWork()
   const during = (task: () => Promise<unknown>, done: string) =>

@@ -8,9 +8,9 @@ import { withdraw } from './links'
 
 declare module '../kernel/services' {
   interface Services {
-    /** Threads that strangers may read. */
+    /** Public links to threads. */
     publishing?: {
-      /** Takes a thread's public copy away for good, at once or with the next connection. The caller saves. */
+      /** Ends a thread's public link for good, at once or when the network is back. The caller saves the thread. */
       withdraw(thread: Thread): void
     }
   }

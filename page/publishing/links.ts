@@ -11,12 +11,12 @@ import { publicMessages } from './public'
 
 export const publicThreadLink = (token: string) => `${edition.web}/t/${token}`
 
-/** Whether a thread may have readers at all. What is private never leaves, whatever it was before. */
+/** Whether a thread can't be published: a Vault thread, or a private branch, even if that is Synced by now. */
 export const isPrivate = (thread: Thread) => isVault(thread) || !!thread.branchOf
 
-/** Takes a public copy away, at once or with the next connection. */
+/** Deletes a public copy at the service, at once or when the network is back. */
 const takeAway = newErrands('velmora-unpublish', async token => {
-  // A thread that was published again meanwhile has the same link.
+  // If the thread was published again meanwhile, it has the same link.
   const isPublic = (thread: Thread) => thread.publicToken === token && !isPrivate(thread)
   if ((await allRead()) && state.threads.some(isPublic)) return
   await ask(unpublishThread, { token })
@@ -27,7 +27,7 @@ const forgetLink = (thread: Thread) => {
   delete thread.publicAt
 }
 
-/** The thread went into the Vault or was deleted: nobody reads it any more. */
+/** To be called when a thread becomes private or is deleted: ends its public link. */
 export const withdraw = (thread: Thread) => {
   const { publicToken } = thread
   if (!publicToken) return
@@ -35,7 +35,7 @@ export const withdraw = (thread: Thread) => {
   takeAway(publicToken)
 }
 
-/** Publishes a thread as it stands, or gives its link the present content. */
+/** Publishes a thread as it is now, or updates its published copy. */
 export const publicThreadPublish = async (thread: Thread) => {
   const { id, bornId = id, title, desc, updatedAt, publicToken } = thread
   const { currentUser } = state
@@ -55,7 +55,7 @@ export const publicThreadPublish = async (thread: Thread) => {
     },
     { guard: mayLeave },
   )
-  // While it was on its way, the thread may have gone or become private, or its person have signed out.
+  // During the request, the thread may have been deleted or made private, or the person may have signed out.
   if (isPrivate(thread) || !state.threads.includes(thread)) return takeAway(token, currentUser)
   thread.publicToken = token
   thread.publicAt = dateText()

@@ -7,12 +7,12 @@ import { publicMessages } from './public'
 const shown = (messages: Partial<ChatMessage>[], onbSeed = false) =>
   publicMessages(wholeThread({ onbSeed, messages: messages.map(one => newMessage({ role: 'ai', ...one })) }))
 
-test('strangers see that an answer broke off, also inside of code', () => {
+test('a published answer says that it is incomplete, even if it ends inside of a code block', () => {
   const [{ content }] = shown([{ content: 'Veja:\n```js\nlet a', failure: 'Resposta interrompida.' }])
   expect(processAIContent(content)).toMatch(/let<\/span> a<\/div>.*<i>Resposta interrompida\.<\/i><\/p>$/)
 })
 
-test('what the person told about themselves at the start stays with them', () => {
+test('the greeting of the first thread is not published, since it repeats what the person told about themselves', () => {
   const messages = [{ greeting: true, content: '• Papel: Médica' }, { content: 'Olá' }]
   expect(shown(messages, true)).toEqual([{ role: 'ai', content: 'Olá' }])
   expect(shown(messages)).toHaveLength(2)

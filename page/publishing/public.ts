@@ -3,14 +3,14 @@ import { partirFences } from '../content/fences'
 import { type ChatMessage, hasFailed, storedForm } from '../threads/message'
 import type { Thread } from '../threads/thread'
 
-/** A card as text: strangers get no markup. */
+/** A card's text, since its HTML isn't published. */
 const textOf = (markup: string) =>
   [...new DOMParser().parseFromString(markup, 'text/html').body.children]
     .map(part => part.textContent.trim())
     .filter(Boolean)
     .join('\n\n')
 
-/** An answer that isn't whole says so below its words, also where they end inside of code. */
+/** Adds the failure below an incomplete answer, and closes a code block that was left open. */
 const withRemark = (content: string, failure?: string) => {
   if (!failure) return content
   const remark = `\n\n*${failure}*`
@@ -26,8 +26,8 @@ const isPublic = (message: ChatMessage) =>
   !hasFailed(message)
 
 /**
- * What strangers may read of a thread: what was said and still stands, and nothing that only the program needed. The first
- * thread's greeting repeats what the person told about themselves.
+ * The messages that readers of a public link get: no hidden or failed ones, and nothing that was only meant for models. The first
+ * thread's greeting is left out, since it repeats what the person told about themselves.
  */
 export const publicMessages = (thread: Thread): PublicMessage[] =>
   thread.messages
@@ -41,7 +41,7 @@ export const publicMessages = (thread: Thread): PublicMessage[] =>
           : [attachedFiles.map(({ name }) => name).join(', '), withRemark(content, failure)]
               .filter(Boolean)
               .join('\n\n')
-              // Only models need to be told where a plan begins.
+              // This line only tells models where a plan begins.
               .replace(/^== ESTRUTURA ==\n/m, ''),
     }))
     .filter(({ content }) => content.trim())

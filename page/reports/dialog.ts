@@ -15,7 +15,7 @@ import { askReports, type BugReport } from './report'
 const failed = () => coopToast(t('Falha ao enviar o relatório. Tente de novo.'))
 const signInFirst = () => coopToast(t('Entre na sua conta para enviar relatórios.'))
 
-/** Puts a report where those who run the platform find it. */
+/** Sends a report to the people who run the platform. */
 const send = (told: Pick<BugReport, 'msg' | 'img'>) => {
   const { userId, email } = state.currentUser!
   const report: BugReport = {
@@ -30,12 +30,12 @@ const send = (told: Pick<BugReport, 'msg' | 'img'>) => {
   return askReports('POST', { body: report })
 }
 
-/** "Reportar erro": what happened, in words, with a picture that the person chooses. */
+/** Opens "Reportar erro", with a text and perhaps a picture. */
 export const bugAbrir = async () => {
   if (!state.currentUser || !(await initFirebase())) return signInFirst()
   const told = { msg: '', img: null as string | null }
   const work = newWork()
-  /** The picture that is being made smaller. The report waits for it. */
+  /** The picture that is being scaled down. The report can't be sent before that is done. */
   let chosen: File | undefined
 
   const attach = async (event: Event) => {

@@ -10,7 +10,7 @@ const open = async () => (await import('./dialog')).bugAbrir()
 frame.float.add({
   name: 'reports',
   order: 5,
-  // Reports go into the live database, which accounts of this device alone don't have, and which takes none from guests.
+  // Reports go to the live database, which refuses those of guests, and which accounts without a service don't have.
   view: () =>
     state.currentUser && !state.currentUser.guest && fbAuthAvailable()
       ? html`<button class="bug-button" id="bugFabBtn" title="Reportar um erro" aria-label="Reportar um erro" @click=${open}>

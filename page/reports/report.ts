@@ -1,13 +1,13 @@
 import { offline } from '../account/ask'
 import { initFirebase } from '../account/hosted'
 
-/** What somebody told of an error. It lies in the live database under a key that sorts by the time of its making. */
+/** An error report. Its key in the live database sorts by creation time. */
 export interface BugReport {
   uid: string
   email: string
-  /** May be empty where there is a picture. */
+  /** May be empty if there is a picture. */
   msg: string
-  /** A JPEG as a data address. */
+  /** A JPEG as a data URL. */
   img: string | null
   /** The language that the sender saw. */
   lang: string
@@ -18,14 +18,14 @@ export interface BugReport {
   status: 'aberto' | 'resolvido'
 }
 
-/** Their place in the live database. */
+/** The reports' path in the live database. */
 export const REPORTS = 'bugReports'
 
 const PATIENCE = 60_000
 
 /**
- * Asks the live database about reports by a plain request. The client that keeps a connection would wait for the network
- * for ever, and then send what the person has long given up or sent again.
+ * Sends a plain HTTP request for reports to the live database. Offline, the client library would wait forever, and might then
+ * send a report that the person has long given up or sent again.
  */
 export const askReports = async (
   method: 'GET' | 'POST' | 'PUT' | 'DELETE',

@@ -9,9 +9,9 @@ import { own } from './own-apis'
 
 declare module '../kernel/services' {
   interface Services {
-    /** Only where there is a backend that keeps the person's own APIs. */
+    /** Only with a backend, which stores the person's own APIs. */
     settings?: {
-      /** Opens the form for another one. */
+      /** Opens the form that adds an API. */
       addApi(): void
     }
   }

@@ -6,29 +6,29 @@ import { newWork } from '../kernel/work'
 import { LLM_PRESETS } from '../models/presets'
 import { catalogoModelIds } from '../models/registry'
 
-/** Somebody who keeps model APIs in the service: a person, an organisation or the platform. */
+/** Whose model APIs a list manages: a person's, an organisation's or the platform's. */
 export interface ApiOwner {
-  /** As the service last told them. */
+  /** All APIs that are known here. The id of a new one has to differ from theirs. */
   apis(): ModelProvider[]
   refresh(): Promise<unknown>
   ask: typeof ask
   routes: typeof ownApis
-  /** Their form has every field of the record, for those who know what an API can do. */
+  /** Whether the form has every field of an API, as it does for admins. */
   every?: boolean
   /** Whether these APIs can be given to all organisations. */
   shares?: () => boolean
-  /** Those that are set up elsewhere, and can only be looked at. */
+  /** Whether an API comes from the service's environment variables, and can't be changed here. */
   isFixed?: (record: ModelProvider) => boolean
-  /** Asks before one is removed. */
+  /** The question before an API is removed. */
   removal(id: string): string
-  /** Portuguese; translated when shown. */
+  /** The notice after saving. Portuguese; translated when shown. */
   saved: string
-  /** What their rows show besides: chips after the name, a state and buttons at the end. */
+  /** What else a row shows: chips after the name, and a state or buttons at its end. */
   chips?: (record: ModelProvider) => unknown
   end?: (record: ModelProvider) => unknown
 }
 
-/** The fields of an API: its models between commas, as typed, and a key that the service never tells again. What isn't there is left to the service. */
+/** The form's fields for an API. `models` is one text with commas. `apiKey` is empty, since the service never returns a key. */
 const fieldsOf = (record: Partial<ModelProvider>) => ({
   id: '',
   label: '',
@@ -46,7 +46,7 @@ const fieldsOf = (record: Partial<ModelProvider>) => ({
   apiKey: '',
 })
 
-/** What stands in an open form. Only the person changes it: news of the registry don't touch it. */
+/** The state of an open form. Updates to the list of APIs don't change it. */
 export const draftOf = (record?: ModelProvider) => ({
   /** The id of the API that is being edited; empty for a new one. */
   edits: record?.id ?? '',
@@ -55,13 +55,13 @@ export const draftOf = (record?: ModelProvider) => ({
   preset: '',
   advanced: !!record,
   fields: fieldsOf(record ?? {}),
-  /** Another key or address gets another test: what is heard late of the one before would mislead. */
+  /** Replaced when the key or the address changes, so that a late result of the old test doesn't show. */
   test: newWork(),
   save: newWork(),
 })
 export type ApiDraft = ReturnType<typeof draftOf>
 
-/** Two APIs of one vendor need two ids. The service lengthens one that somebody else has. */
+/** Adds a number to an id that one of `apis` has already. The service may have extended that one, as in `openai-3fa91c`. */
 export const freeId = (wanted: string, apis: ModelProvider[]) => {
   const taken = (id: string) => apis.some(one => one.id === id || one.id.startsWith(`${id}-`))
   let id = wanted

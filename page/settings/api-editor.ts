@@ -36,7 +36,7 @@ export const openApi = (owner: ApiOwner, record?: ModelProvider) => {
   })
 }
 
-/** Where the form stood the person goes on: with the row in its place, or the button for a new one. */
+/** Closes the form, and moves the focus to the row in its place, or to the button that adds an API. */
 export const closeApi = (place: ReturnType<typeof opened>) => {
   const form = document.querySelector('.api-editor')
   const list = form?.parentElement
@@ -51,7 +51,7 @@ export const closeApi = (place: ReturnType<typeof opened>) => {
 export const saveApi = (form: ApiDraft, owner: ApiOwner) => {
   const place = opened(owner)
   return form.save.run(async () => {
-    // A new one never takes the place of another, with its key.
+    // A new API must not replace another one, which has its own key.
     const id = form.edits || freeId(form.fields.id.trim().toLowerCase(), owner.apis())
     const record = { ...form.fields, id, models: listedModels(form), defaultModel: standardModel(form) }
     const isSaved = await attempt(async () => {

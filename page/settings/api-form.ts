@@ -8,7 +8,7 @@ import { LLM_PRESETS } from '../models/presets'
 import { type ApiDraft, type ApiOwner, applyPreset, listedModels, standardModel } from './api-draft'
 import { closeApi, opened, saveApi, testApi } from './api-editor'
 
-/** The form for one API, as its owner's needs are. */
+/** The form that adds or edits an API. */
 export const apiForm = (form: ApiDraft, owner: ApiOwner) => {
   const { every, shares, apis } = owner
   const { fields } = form

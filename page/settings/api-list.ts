@@ -13,14 +13,14 @@ import type { ApiOwner } from './api-draft'
 import { openApi, opened } from './api-editor'
 import { apiForm } from './api-form'
 
-/** The names of those whose list of models changed and whose owner hasn't seen it. */
+/** The names of the APIs whose list of models has changed since their owner last looked. */
 export const changedApis = (apis: ModelProvider[]) =>
   apis
     .filter(one => one.modelUpdate?.unread)
     .map(one => one.label || one.id)
     .join(', ')
 
-/** What an API is, below its name. `own` is what only its owner knows of it. */
+/** The lines below the name of an API. `own` is a text that only its owner sees. */
 export const apiFacts = (record: ModelProvider, own = '') => {
   const models = catalogoModelIds(record.models).join(', ') || '—'
   return html`<p class="cut muted" title=${models}>
@@ -29,7 +29,7 @@ export const apiFacts = (record: ModelProvider, own = '') => {
     <p class="faint api-checked">${modeloRefreshStatus(record)}</p>`
 }
 
-/** The APIs of one owner, with the form in the place of the one that is being edited. */
+/** The list of an owner's APIs. The form shows in the place of the one that is being edited. */
 export const newApiList = (owner: ApiOwner) => {
   const remove = async ({ id }: ModelProvider) => {
     if (!(await sure(owner.removal(id), t('Remover'), true))) return
@@ -41,7 +41,7 @@ export const newApiList = (owner: ApiOwner) => {
   const seen = (record: ModelProvider) => {
     if (record.modelUpdate) record.modelUpdate.unread = false
     redraw()
-    // If the service didn't hear of it, the next list shows the badge again.
+    // If the request fails, the badge shows again with the next list.
     owner.ask(owner.routes.acknowledge, { id: record.id }).catch(() => {})
   }
 
@@ -70,7 +70,7 @@ export const newApiList = (owner: ApiOwner) => {
 
   return {
     edit,
-    /** Without the list, which may still come, one can already be added. */
+    /** `apis` is absent until they are loaded. An API can be added even then. */
     view(apis?: ModelProvider[]) {
       const { form } = opened(owner)
       const x = changedApis(apis ?? [])

@@ -11,7 +11,7 @@ import { own } from './own-apis'
 
 const isStandard = ({ id }: ModelProvider) => ownChoice('texto').p === id
 
-/** Conversations begin with this API, on every device; a second click leaves it to the default again. */
+/** Makes an API the default for new conversations, on all devices. A second click undoes that. */
 const makeStandard = async (record: ModelProvider) => {
   const p = isStandard(record) ? '' : record.id
   if (!(await settingsAiModoSave({ texto: { p, m: '' } }))) return
@@ -41,7 +41,6 @@ const list = newApiList({
 
 export const settingsApiEdit = list.edit
 
-/** The person's own APIs. */
 export const ownApis = () => html`
   ${own.value ? '' : waiting(own)}
   ${list.view(own.value)}`

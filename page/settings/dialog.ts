@@ -8,28 +8,27 @@ import { services } from '../kernel/services'
 import { deviceState } from '../kernel/state'
 import { newTable, type Row } from '../kernel/table'
 
-/** A tab of the settings. */
 interface SettingsTab extends Row {
   /** Portuguese; translated when shown. */
   label: string
   icon: IconName
   view: () => unknown
-  /** Runs whenever the tab comes up. */
+  /** Runs whenever the tab is opened. */
   onShow?: () => void
-  /** Whether it shows at all. */
+  /** Whether the tab is available. If absent, it always is. */
   when?: () => boolean
 }
 
 export const settingsTabs = newTable<SettingsTab>()
 
-/** The tab that showed last, for as long as the page lives. */
+/** The tab that was open last, until the page closes. */
 const own = deviceState({ settingsTab: '' })
 
 let leave: (() => void) | null = null
 
 let tabs: SettingsTab[] = []
 
-/** While the settings are open, a tab that comes later stands last: none moves away under the pointer. */
+/** The available tabs. One that is added while the settings are open comes last, so that none moves under the pointer. */
 const shownTabs = () => {
   const now = settingsTabs.rows.filter(tab => tab.when?.() ?? true)
   const before = leave ? tabs.filter(tab => now.includes(tab)) : []
@@ -38,7 +37,7 @@ const shownTabs = () => {
 }
 const current = () => shownTabs().find(tab => tab.name === own.settingsTab) ?? shownTabs()[0]
 
-/** Whether somebody looks at this tab now. */
+/** Whether the settings are open, with this tab. */
 export const settingsTabShows = (id: string) => leave !== null && current().name === id
 
 const show = (tab: string, behavior?: ScrollBehavior) => {
@@ -46,7 +45,7 @@ const show = (tab: string, behavior?: ScrollBehavior) => {
   current().onShow?.()
   redraw(() => {
     document.querySelector('.settings-tab')?.scrollTo(0, 0)
-    // On a phone, the tabs are a row that goes on out of sight.
+    // On a phone, the tabs are a row that scrolls sideways.
     document.querySelector('.settings-tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'center', behavior })
   })
 }

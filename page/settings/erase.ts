@@ -19,11 +19,11 @@ import { dropThreads } from '../threads/store'
 import { isVault, type Thread } from '../threads/thread'
 import { closeSettingsModal } from './dialog'
 
-/** The button of each shows that it runs, and both rest meanwhile. */
+/** The states of the two buttons. While one of them is working, both are disabled. */
 export const clearing = newWork()
 export const wiping = newWork()
 
-/** Does the work and tells how it ended. Nothing is told to somebody who signed in meanwhile. */
+/** Runs `work`, and shows its result or the failure, unless the person has signed out meanwhile. */
 const during = async (failure: string, work: () => Promise<string>) => {
   const { currentUser: user } = state
   const text = await work().catch(error => failure + (error.message || error))
@@ -32,7 +32,7 @@ const during = async (failure: string, work: () => Promise<string>) => {
   await tell(text)
 }
 
-/** Whether the cloud can be reached. Right after the page's start that takes a moment, unless the device is offline. */
+/** Whether the cloud can be reached. Right after the start, this waits for the connection, unless the device is offline. */
 const cloudIsThere = async () => {
   const isThere = () => !!services.sync?.threadSyncAvailable()
   for (let tries = 0; tries < 40 && !isThere() && navigator.onLine; tries++) {
@@ -42,9 +42,8 @@ const cloudIsThere = async () => {
 }
 
 /**
- * Makes this device's copy of the Synced threads and the folders equal to the cloud's. Each record is replaced where it
- * stands and never removed first, so that nothing depends on the connection lasting, and files and drafts keep their
- * thread, in other windows too.
+ * Replaces this device's copies of the Synced threads and the folders by those of the cloud. No record is deleted before its new
+ * version is there: nothing gets lost with the connection, and files and drafts keep their threads, in other windows too.
  */
 const clearCache = async () => {
   const { sync } = services
@@ -72,13 +71,13 @@ const clearCache = async () => {
   })
 }
 
-/** Erases the account's threads with what they learnt, and its folders, files and drafts on this device. */
+/** Deletes the account's threads with their knowledge, and its folders, files and drafts on this device. */
 const eraseHere = async (threads: Thread[]) => {
   const files = new Set(threads.flatMap(filesOf))
   await services.knowledge?.forgetThreads(threads)
   for (const place of [null, ...threads.map(({ id }) => id)]) forgetDraft(place)
   await dropThreads(threads)
-  // Records that nobody could read have no thread in memory.
+  // Records that couldn't be read aren't among `threads`.
   const { keys } = await storage.list(`${storageKey('pendrel-threads')}/`)
   const { keys: projects } = await storage.list(`${storageKey('pendrel-code')}/`)
   const documents = [storageKey('pendrel-settings'), storageKey('pendrel-folders')]

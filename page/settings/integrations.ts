@@ -2,7 +2,7 @@ import { html } from '../kernel/markup'
 import { newTable, type Piece } from '../kernel/table'
 import { openSettingsModal, settingsTabs } from './dialog'
 
-/** What connects the account to other services: each has a part of one tab. */
+/** Features add their connections to other services here. Each gets a section in the tab "Integrações". */
 export const integrations = newTable<Piece & { when?: () => boolean; onShow?: () => void }>()
 
 const present = () => integrations.rows.filter(({ when }) => when?.() ?? true)

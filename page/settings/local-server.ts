@@ -10,14 +10,14 @@ import { localChannel } from '../models/settings'
 import { settingsTabs } from './dialog'
 
 const form = ownState('localServer', () => ({
-  /** What was typed into the address field and isn't saved; null when the device's address stands there. */
+  /** The unsaved text in the address field; null while that shows the saved address. */
   typed: null as string | null,
   work: newWork(),
 }))
 
 const address = () => form.typed ?? state.LOCAL_LLM_URL
 
-/** The person goes on, and what is still being tested is no longer what they mean. */
+/** Begins anew after an edit, so that the result of a test that is still running doesn't show. */
 const begin = () => {
   form.work = newWork()
   redraw()

@@ -7,26 +7,26 @@ import { modeloCatalogoValido } from '../models/providers'
 import { catalogoModelIds } from '../models/registry'
 
 interface ModePicks {
-  /** What the names of its fields begin with. */
+  /** The prefix for the ids of the fields. */
   of: 'sai' | 'aai'
   mode: (typeof aiModes.rows)[number]
   chosen: AiModeChoice
-  /** Those on offer, of which some serve no conversations. */
+  /** The available APIs. Those that aren't for conversations are left out. */
   offered: ModelProvider[]
-  /** What holds while nothing is chosen. */
+  /** The label for the default. */
   standard: string
   save: (choice: AiModeChoice) => unknown
   look?: string
 }
 
-/** The fields in which a kind of work gets its API, and then one of its models. */
+/** The two lists in which a mode gets its API, and then one of that API's models. */
 export const modePicks = ({ of, mode, chosen: { p, m }, offered, standard, save, look }: ModePicks) => {
   const apis = offered.filter(({ id, kind, active }, at) => {
     return (kind || 'chat') === 'chat' && active !== false && offered.findIndex(one => one.id === id) === at
   })
   const api = apis.find(({ id }) => id === p)
   const models = catalogoModelIds(api?.models)
-  // A model that the list no longer names may still be there.
+  // The chosen model may still work even if the API no longer lists it.
   const kept = m && !models.includes(m) && modeloCatalogoValido(api, m) === m ? [m] : []
   const field = (what: string, label: string, choose: (value: string) => unknown, offered: unknown) =>
     html`<select

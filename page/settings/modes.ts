@@ -10,13 +10,13 @@ import { invalidateUserFeatures, loadUserFeatures } from '../models/features'
 import { aiModes, inheritedAiMode } from '../models/modes'
 import { modePicks } from './mode-picks'
 
-/** What the person chose for a kind of work; empty where they left it to the default. */
+/** The person's choice for a mode; empty for the default. */
 export const ownChoice = (mode: AiMode): AiModeChoice => ({ p: '', m: '', ...state.aiModosRaw.user?.[mode] })
 
 const attemptInOrder = newAttempts()
 let last: Choices
 
-/** Takes the person's choices over at once, and back again when the service refuses them. */
+/** Applies the person's choices at once, and undoes them if the service refuses them. Resolves to whether they were saved. */
 export const settingsAiModoSave = async (choices: Choices): Promise<boolean> => {
   const take = () => {
     state.aiModosRaw = { ...state.aiModosRaw, user: { ...state.aiModosRaw.user, ...choices } }
@@ -27,7 +27,7 @@ export const settingsAiModoSave = async (choices: Choices): Promise<boolean> => 
   const isSaved = await attemptInOrder(() => ask(saveChoices, choices))
   if (!isSaved) void invalidateUserFeatures()
   else {
-    // A load that was on its way may have brought the old ones back.
+    // A response that was on its way may have restored the old choices.
     if (last === choices) take()
     coopToast(t('Preferência de IA salva.'))
   }
@@ -50,12 +50,12 @@ const row = (mode: (typeof aiModes.rows)[number]) => {
   return html`<div class="mode-row ${model ? '' : 'plain'}"><span>${t(mode.label)}</span>${api}${model}</div>`
 }
 
-/** What the account may use has an old answer until the next one comes. */
+/** Loads what the account may use into `state`. This source only tells whether that failed. */
 export const features = newSource('features', async () => {
   if (!(await loadUserFeatures())) throw offline()
 })
 
-/** Stands where an answer is to come. */
+/** Shows that a source is loading, or why it failed. */
 export const waiting = ({ failure }: Source<unknown>) =>
   failure ? html`<p class="says-bad">${failure}</p>` : html`<p class="muted row mode-wait">${spinner()}</p>`
 

@@ -14,7 +14,7 @@ addEventListener('online', () => {
   if (own.failure && settingsTabShows('ia')) void own.load()
 })
 
-/** Tells after a sign-in that models came or went. */
+/** After a sign-in, shows a notice if an API has other models than before. */
 const checarApisAtualizadas = async () => {
   await own.load()
   const x = changedApis(own.value ?? [])

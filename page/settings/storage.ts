@@ -9,7 +9,7 @@ import { spins } from '../kernel/work'
 import { settingsTabs } from './dialog'
 import { clearing, confirmClearLocalCache, confirmWipeEverything, wiping } from './erase'
 
-/** How much the browser keeps for the page, in bytes. */
+/** How much storage the page uses and may use, in bytes. */
 const space = newSource('space', async () => {
   const estimate = await navigator.storage?.estimate?.()
   if (!estimate) throw new Error(t('Estimativa não disponível neste navegador.'))

@@ -9,15 +9,15 @@ import { brand } from '../kernel/frame'
 import { failure, i18nLoadPref, t } from '../kernel/language'
 import { html, nothing, redraw, setScreen } from '../kernel/markup'
 
-/* Lets somebody without an account into a room. The program itself starts when they are in. */
+/* The page where somebody without an account enters a room. The program itself starts after that. */
 
 const address = new URLSearchParams(location.search)
 const linked = roomCodeIn(address.get('room') ?? address.get('coop') ?? '')
-/** The room of the link; empty when it names none. */
+/** The code of the room in the link; empty if there is none. */
 const room = isRoomCode(linked) ? linked : ''
 
 let title = ''
-/** What the page is busy with, or why nobody came in. */
+/** The progress of entering, or why it failed. */
 let said: { progress?: string; error?: string } = {}
 
 const show = (now: typeof said) => {
@@ -57,7 +57,7 @@ const enter = async (typed: Record<string, string>) => {
   show({ progress: t('Criando acesso temporário…') })
   try {
     const { uid, isAnonymous } = await signIn()
-    // Without it the guest has no name in the room, and can still take part.
+    // Without a profile, guests have no name in the room, but they can take part.
     if (isAnonymous) await fbSaveProfile(uid, { name: name.slice(0, 60), email, guest: true, createdAt: Date.now() })
     show({ progress: t('Acesso criado — entrando no app…') })
     goIn(code)
@@ -102,12 +102,12 @@ const view = () => html`<main class="guest-entry">
 </main>`
 
 const start = async () => {
-  // No choice was made on this device yet.
+  // A guest hasn't chosen between light and dark yet, so the page follows the system.
   document.documentElement.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches)
   await i18nLoadPref()
   document.title = `${t('Convite CO-OP')} · Velmora`
   setScreen(view)
-  // Whoever is known on this device needs no second way in.
+  // Somebody who is signed in on this device goes straight to the room.
   const client = await initFirebase()
   await client?.auth.authStateReady()
   if (room && client?.auth.currentUser) goIn(room)

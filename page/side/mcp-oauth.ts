@@ -6,9 +6,9 @@ import { i18nLoadPref, t } from '../kernel/language'
 import { html, redraw, setScreen } from '../kernel/markup'
 import { completeLogin } from '../mcp/servers/login'
 
-/* The window in which somebody signs in to a tool server: it waits for the provider's page, and takes what that sends back. */
+/* The pop-up for signing in to a tool server. The program leads it to the provider's page, which redirects back here. */
 
-/** The program opened this window and leads it on: nothing came back yet. */
+/** True before the sign-in: the program has opened this window, but the provider's page hasn't loaded yet. */
 const isWaiting = location.hash === '#login'
 
 let problem = ''

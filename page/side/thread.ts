@@ -6,11 +6,11 @@ import { i18nLoadPref, t } from '../kernel/language'
 import { draw, html, nothing } from '../kernel/markup'
 import { readDate } from '../threads/thread'
 
-/* A published thread, for anybody who has its link. Nothing of the program itself starts here. */
+/* A published thread, for anybody who has its link. The program itself doesn't start here. */
 
 const root = document.getElementById('vxPubRoot')!
 
-/** These stay as they are: strangers of all languages know them. */
+/** Texts that aren't translated, since readers of any language know them. */
 const FIXED = { theme: 'Theme', made: 'Made with Velmora · ' }
 
 const show = (title: string, view: unknown) => {

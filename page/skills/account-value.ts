@@ -8,29 +8,29 @@ import { redraw } from '../kernel/markup'
 import { accountState, type State, state } from '../kernel/state'
 
 interface Options<Value, Change> {
-  /** Its place below the account's in the live database. */
+  /** The path in the live database, below the account's own. */
   path: string
-  /** Its name on this device, where the account's id stands behind it. */
+  /** The key in local storage, to which the account's id is added. */
   key: string
-  /** Makes something whole of what was stored; of nothing, what everybody begins with. */
+  /** Makes a valid value from whatever was stored; from null, the initial value. */
   read(stored: unknown): Value
-  /** What a change makes of a value. Twice is the same as once, since an answer may be lost on its way. */
+  /** Applies a change. Doing so twice must have the same result, since a change is sent again if the response got lost. */
   apply(value: Value, change: Change): Value
 }
 
-/** A change that the cloud hasn't confirmed. Only such a change stands against the account's copy. */
+/** A change that the cloud hasn't confirmed yet. Only these take precedence over the cloud's copy. */
 interface Step<Change> {
   id: string
   change: Change
 }
 
-/** One account's time with a value. */
+/** The state of a value while an account is signed in. `copy` and `waiting` are keys in local storage. */
 interface Session<Change> {
   copy: string
   waiting: string
   unsent: Step<Change>[]
   cloud?: { live: Hosted['live']; place: DatabaseReference }
-  /** The account's copy has been read: nothing is written before. */
+  /** Set once the cloud's copy has been read. Nothing is written before. */
   isRead?: boolean
   isBusy?: boolean
   ended?: boolean
@@ -38,8 +38,8 @@ interface Session<Change> {
 }
 
 /**
- * A value that belongs to the account and is the same on all its devices. It stands in `state`, and answers what changes it:
- * here at once, and in the cloud when that can be reached, on whatever stands there by then.
+ * Creates a field of `state` that is the same on all devices of the account. Returns the function that changes it: here at once,
+ * and in the cloud as soon as that can be reached, where the change is applied to the value of that moment.
  */
 export const accountValue = <Field extends keyof State, Change>(
   field: Field,
@@ -55,7 +55,7 @@ export const accountValue = <Field extends keyof State, Change>(
     redraw()
   }
 
-  /** Takes over what the cloud has, with everything that is yet to get there. */
+  /** Shows the cloud's value, with the unsent changes applied to it. */
   const take = (mine: Session<Change>, found: unknown) => {
     show(mine.unsent.reduce((value, { change }) => apply(value, change), read(found)))
     keep(mine.copy, JSON.stringify(state[field]))
@@ -82,14 +82,14 @@ export const accountValue = <Field extends keyof State, Change>(
         take(mine, snapshot.val())
       }
     } catch (error) {
-      // It waits on this device for the next connection or change.
+      // The change stays on this device until the next connection or change.
       if (!mine.ended) console.warn(`[Velmora] ${path} não sincronizado agora:`, (error as Error).message)
     } finally {
       mine.isBusy = false
     }
   }
 
-  /** Shows what this device has of the account's. */
+  /** Shows this device's copy of the value. */
   const open = ({ userId }: User) => {
     end()
     const mine: Session<Change> = { copy: `${key}-${userId}`, waiting: `${key}-unsent-${userId}`, unsent: [] }
@@ -115,10 +115,10 @@ export const accountValue = <Field extends keyof State, Change>(
     session = null
   }
 
-  // Asked for before the threads are, so that a first prompt finds it here.
+  // Loads before the threads, so that the value is there for the first prompt.
   onAccount({ name: path, order: 20, recall: user => void open(user), begin: user => void begin(user), end })
 
-  // Another window of this account changed it, and may close before it has sent that.
+  // Another window has changed the value, and may close before it has sent the change.
   globalThis.addEventListener?.('storage', ({ key }) => {
     if (session && key === session.waiting) session.unsent = steps(session)
     if (session && key === session.copy) show(read(parsed(kept(key))))
@@ -129,7 +129,7 @@ export const accountValue = <Field extends keyof State, Change>(
     if (!mine) return
     show(apply(state[field], change))
     keep(mine.copy, JSON.stringify(state[field]))
-    // An account of this device alone has no other copy.
+    // An account that only exists on this device has no copy in the cloud.
     if (typeof state.currentUser?.userId !== 'string') return
     const step = { id: Math.random().toString(36).slice(2), change }
     mine.unsent.push(step)

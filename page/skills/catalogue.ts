@@ -1,18 +1,18 @@
 /** Where a skill applies: to the plans of Structure Mode, to everything that is answered and analysed, or to both. */
 export type SkillContext = 'estrutura' | 'analise' | 'ambos'
 
-/** A permanent instruction of the person's. It changes how the model works, and never what the program does. */
+/** A permanent instruction that the person gives to models. It is only text for them, and never changes the program. */
 export interface Skill {
   id: string
   nome: string
   descricao: string
   contexto: SkillContext
   instrucoes: string
-  /** One of the nine that everybody has. */
+  /** Whether it is one of the nine skills that everybody has. */
   builtin: boolean
-  /** What another device wrote of a skill while this one did. It is off until somebody wants it. */
+  /** Set for a second version of a skill, after two devices have edited it at the same time. It is off at first. */
   outra?: true
-  /** Times in ms; 0 when nobody knows. */
+  /** Times in ms; 0 if unknown. */
   criadoEm: number
   atualizadoEm: number
 }

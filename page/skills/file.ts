@@ -4,7 +4,7 @@ import { failure, t } from '../kernel/language'
 import { coopToast } from '../kernel/notice'
 import { addSkills, skillsTodas, written } from './store'
 
-/** Every skill goes with each request: nobody has megabytes of them. */
+/** In bytes. All active skills go with each request, so a larger file can't be a real one. */
 const LARGEST = 1024 * 1024
 
 /** Saves the person's own skills, and the built-in ones that are on, as a file for another account. */
@@ -17,7 +17,7 @@ export const skillsExportar = () => {
   offerFile('velmora-skills.json', 'application/json', JSON.stringify(file, null, 2))
 }
 
-/** The skills that a file has. Fails when it is no such file. */
+/** Reads the skills in a file. Throws if it isn't a file of skills. */
 export const skillsIn = (text: string): unknown[] => {
   const parsed = JSON.parse(text)
   const skills = Array.isArray(parsed) ? parsed : (parsed.skills ?? [])

@@ -16,7 +16,7 @@ const skills = { getStyleDirectiveBlock, styleRegisterRating }
 
 declare module '../kernel/services' {
   interface Services {
-    /** How the person wants to be answered: by their instructions, and in their style. */
+    /** The instructions and the style that the person wants models to follow. */
     skills?: typeof skills
   }
 }

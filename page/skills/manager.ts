@@ -22,7 +22,7 @@ import {
   skillsTodas,
 } from './store'
 
-/** What the dialog shows: all skills, one that is written, or what the person adds to a built-in one. */
+/** What the dialog shows: the list, the form for a skill, or the form for what the person adds to a built-in one. */
 type Pane = 'list' | { edits: Skill | null } | { extends: string; from: string }
 
 const shown = ownState('skillsPane', () => ({ pane: 'list' as Pane }))
@@ -38,7 +38,7 @@ const CONTEXTS = { estrutura: 'Modo Estrutura', analise: 'Análise e chat', ambo
 
 const skillsAbrirEditor = (id: string | null) => {
   const skill = state._skillsLista.find(one => one.id === id) ?? null
-  // Another device may have deleted it.
+  // Another device may have deleted the skill.
   if (id && !skill) {
     return coopToast(t('Skill nativa não é editável — só ligar/desligar. Crie uma skill própria para personalizar.'))
   }
@@ -115,7 +115,7 @@ const save = async (event: Event, skill: Skill | null) => {
   coopToast(t('Skill "{nome}" salva.', { nome: text.nome }))
 }
 
-/** Whoever writes one beside a Vault thread may have that thread's words in mind. */
+/** Warns, while a Vault thread is open, that a skill doesn't stay on this device. */
 const leaves = () =>
   fbAuthAvailable() && isVault(activeThread())
     ? html`<p class="faint">A thread aberta é Modo Cofre, mas uma skill vai para a sua conta e para a IA das suas outras threads.</p>`
@@ -202,7 +202,7 @@ const titleOf = (pane: Pane) => {
   return `${t(skillById(pane.extends)?.nome ?? pane.extends)} — ${t('acréscimo seu')}`
 }
 
-/** All skills: to switch on and off, to write, and to pass on as a file. */
+/** Opens the dialog in which people switch skills on and off, write them, and save them as a file. */
 export const skillsAbrirModal = () => {
   shown.pane = 'list'
   leave = openDialog({

@@ -8,10 +8,10 @@ import { skillsAtivasPara } from './store'
 
 type Context = Parameters<typeof skillsAtivasPara>[0]
 
-/** Whether a thread's answers follow the person's skills. Those are for their own answers, not for what others read too. */
+/** Whether a thread's answers follow the person's skills. Answers that others read too don't. */
 const isFollowed = (thread?: Thread | null) => !thread || !services.coop?.othersRead(thread)
 
-/** The names of the skills that take part in an answer. */
+/** The names of the skills that an answer follows. */
 export const skillsAtivasNomes = (contexto: Context, thread?: Thread | null) =>
   isFollowed(thread) ? skillsAtivasPara(contexto).map(({ nome }) => nome) : []
 
@@ -45,14 +45,14 @@ const switchedOff = ({ skillsUsadasNomes }: Thread) =>
 Não siga mais as instruções delas, nem a persona, o estilo ou o formato que pediam: respostas anteriores os seguiram, mas a partir de agora volte ao comportamento padrão do Velmora.`
 
 /**
- * What a request tells the model of the person's skills; undefined when there is nothing to say. The thread remembers that it
- * was told, so that later answers build on the first one, and notice when skills were switched off.
+ * The part of a request that tells the model about the person's skills; undefined if there is nothing to say. The thread notes
+ * which skills were used, so that later answers build on the first one, and the model learns when skills are switched off.
  */
 export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null): string | undefined => {
   if (!isFollowed(thread)) return undefined
   const names = skillsAtivasNomes(contexto)
   if (!names.length) return thread?.skillsJaUsadas ? switchedOff(thread) : undefined
-  // A request that came to nothing has delivered no first analysis.
+  // After a request that failed, there is no first answer to build on.
   const wasAnswered = !!thread && saidIn(thread).some(({ role, greeting }) => role === 'ai' && !greeting)
   const used = (wasAnswered && thread.skillsJaUsadas && thread.skillsUsadasNomes) || []
   const known = names.filter(name => used.includes(name))
@@ -77,7 +77,7 @@ export const skillsTextoParaPrompt = (contexto: Context, thread?: Thread | null)
   ].join('\n')
 }
 
-/** The same for the analysis of a document, which is a first one each time. */
+/** The text about skills for the analysis of a document, which never builds on an earlier answer. */
 export const skillsDiretivaParaAnalise = (contexto: Context): string =>
   skillsAtivasPara(contexto).length
     ? [

@@ -4,10 +4,10 @@ import { t } from '../kernel/language'
 import { html, nothing } from '../kernel/markup'
 import { SKILLS_BUILTIN } from './catalogue'
 
-/** The name of a skill as its person reads it: those of the built-in ones are kept in Portuguese. */
+/** A skill's name in the person's language. Those of built-in skills are stored in Portuguese. */
 export const skillName = (name: string) => (SKILLS_BUILTIN.some(({ nome }) => nome === name) ? t(name) : name)
 
-/** Names the skills that something was made with. */
+/** Lists the skills that an answer followed. */
 export const skillsSelo = (names: string[] = []) =>
   names.length
     ? html`<p class="fine row skills-seal">${icon('wand-sparkles')}skills ativas: ${names.map(

@@ -17,7 +17,7 @@ beforeEach(() => {
   Object.assign(state, { _skillsLista: [], _skillsPrefs: {}, _skillsExtras: {} })
 })
 
-test('built-in skills begin off, and those of the person on', () => {
+test('built-in skills are off at first, and the person’s own are on', () => {
   state._skillsLista = [skill('a'), skill('b')]
   state._skillsPrefs = { sk_b: false, builtin_decisao: true }
   expect(skillsTodas().flatMap(({ id, ativa }) => (ativa ? id : []))).toEqual(['builtin_decisao', 'sk_a'])
@@ -29,12 +29,12 @@ test.each<[string, Partial<Skill>, boolean, boolean]>([
   ['for answers', { contexto: 'analise' }, false, true],
   ['for whatever a newer build knows', { contexto: 'outro' as 'ambos' }, true, true],
   ['without instructions', { instrucoes: ' ' }, false, false],
-])('a skill %s reaches only those', (_, fields, plans, answers) => {
+])('where a skill applies: %s', (_, fields, plans, answers) => {
   state._skillsLista = [skill('a', fields)]
   expect([!!skillsTextoParaPrompt('estrutura'), !!skillsTextoParaPrompt('analise')]).toEqual([plans, answers])
 })
 
-test('skills are for one’s own answers, not for those that others read too', () => {
+test('answers that others read too don’t follow the person’s skills', () => {
   state._skillsLista = [skill('a')]
   const thread = Object.assign(said('user', 'ai'), { skillsJaUsadas: true, skillsUsadasNomes: ['b'] })
   services.coop = { othersRead: () => true } as unknown as typeof services.coop
@@ -43,7 +43,7 @@ test('skills are for one’s own answers, not for those that others read too', (
   expect(skillsTextoParaPrompt('analise', thread)).toContain('Siga a.')
 })
 
-test('a thread hears of skills anew only once something was answered with them, and when they are switched off', () => {
+test('later requests build on the first answer with skills, and say when skills were switched off', () => {
   state._skillsPrefs = { builtin_juridico: true }
   state._skillsExtras = { builtin_juridico: 'com viés em leis do Canadá' }
   const thread: Thread = said('user')
@@ -67,7 +67,7 @@ test('a thread hears of skills anew only once something was answered with them, 
   expect(skillsTextoParaPrompt('analise', said('user'))).toBeUndefined()
 })
 
-test('a skills file is a list or holds one', () => {
+test('a skills file is a list, or an object with one', () => {
   expect(skillsIn('[{"nome":"a"}]')).toEqual(skillsIn('{"tipo":"x","skills":[{"nome":"a"}]}'))
   expect(skillsIn('{}')).toEqual([])
   for (const text of ['{', 'null', '{"skills":"a"}', '']) expect(() => skillsIn(text)).toThrow()

@@ -21,7 +21,7 @@ declare module '../kernel/state' {
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const timeOf = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
 
-/** Makes a whole record of whatever it is given; null of what is none. */
+/** Fills in what a stored skill lacks. Null if the value isn't an object. */
 export const skillsNormalizar = (value: unknown): Skill | null => {
   if (!value || typeof value !== 'object') return null
   const { id, nome, descricao, contexto, instrucoes, builtin, outra, criadoEm, atualizadoEm } = value as Partial<Skill>
@@ -38,17 +38,17 @@ export const skillsNormalizar = (value: unknown): Skill | null => {
   }
 }
 
-/** The live database takes no other names. */
+/** Whether the live database accepts an id as a key. */
 const isName = (id: string) => /^[^.#$/[\]]+$/.test(id)
 
-/** What stands under names, as far as it is of this type. */
+/** The entries of a stored map that have valid keys and the right type. */
 const entriesOf = <T>(value: unknown, type: 'boolean' | 'string') =>
   Object.fromEntries(Object.entries(value ?? {}).filter(([id, one]) => isName(id) && typeof one === type)) as Record<
     string,
     T
   >
 
-/** What the person writes of a skill. */
+/** The fields of a skill that the person writes. */
 export type SkillText = Pick<Skill, 'nome' | 'descricao' | 'contexto' | 'instrucoes'>
 
 export const written = ({ nome, descricao, contexto, instrucoes }: Skill): SkillText => ({
@@ -59,8 +59,8 @@ export const written = ({ nome, descricao, contexto, instrucoes }: Skill): Skill
 })
 
 /**
- * What an edit makes of a skill that stands there. What another device has changed in it since the edit began stands too; where
- * both wrote the same text, there are two versions, and the later one is the skill.
+ * Merges an edit (`mine`, which began with `from`) into the skill that is stored (`there`). Changes from other devices are kept.
+ * If both have changed the same text, the later version stays as the skill, and the earlier one becomes a second skill.
  */
 const edited = (there: Skill, mine: Skill, from?: Skill): Skill[] => {
   const [later, earlier] = there.atualizadoEm > mine.atualizadoEm ? [there, mine] : [mine, there]
@@ -76,7 +76,7 @@ type ListChange = { saved: Skill[]; from?: Skill } | { removed: string; at: numb
 const changeList = accountValue<'_skillsLista', ListChange>('_skillsLista', {
   path: 'skills',
   key: 'vx_skills',
-  // The database gives a list with gaps back as a map.
+  // The database returns a list with gaps as a map.
   read: stored =>
     Object.values(stored ?? {}).flatMap(one => {
       const skill = skillsNormalizar(one)
@@ -94,7 +94,7 @@ const changeList = accountValue<'_skillsLista', ListChange>('_skillsLista', {
   },
 })
 
-/** Null takes an entry away. */
+/** Sets an entry, or removes it if the value is null. */
 const changeEntry = <T>(entries: Record<string, T>, { id, value }: { id: string; value: T | null }) => {
   const { [id]: _, ...others } = entries
   return value === null ? others : { ...others, [id]: value }
@@ -120,7 +120,7 @@ const changeExtra = accountValue<'_skillsExtras', { id: string; value: string | 
   },
 )
 
-/** Every skill with whether it is on: the built-in ones, then the person's own. */
+/** All skills, with whether they are on: the built-in ones, then the person's own. */
 export const skillsTodas = () =>
   [...SKILLS_BUILTIN, ...state._skillsLista].map(skill => ({
     ...skill,
@@ -135,7 +135,7 @@ export const skillsAtivasPara = (contexto: Exclude<SkillContext, 'ambos'>) =>
 
 const letters = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
 
-/** Adds skills, which are on from then on. Those without a name or instructions are left out. Answers the new ones. */
+/** Adds skills, which are on at once, and returns them. Those without a name or instructions are left out. */
 export const addSkills = (texts: unknown[]): Skill[] => {
   const time = now()
   const saved = texts.flatMap(text => {
@@ -148,7 +148,7 @@ export const addSkills = (texts: unknown[]): Skill[] => {
   return saved
 }
 
-/** Makes a skill that somebody else wrote for the person; null without a name or instructions. */
+/** Creates a skill that the concierge has written for the person, and switches it on. Null without a name or instructions. */
 export const skillsCriarProgramatica = (
   nome: string,
   descricao: string,

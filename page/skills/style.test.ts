@@ -7,7 +7,7 @@ const profile = (fields: Partial<typeof state.styleProfile>) => {
 }
 beforeEach(() => profile({}))
 
-test('what was chosen stands before what was learnt', () => {
+test('the chosen tone comes before the learnt style', () => {
   expect(getStyleDirectiveBlock()).toBe('')
   profile({ tone: 'pirata', directive: 'Seja breve.' })
   expect(getStyleDirectiveBlock()).toMatch(
@@ -19,7 +19,7 @@ test('what was chosen stands before what was learnt', () => {
 
 const samples = (...stars: number[]) => stars.map((r, ts) => ({ r, t: `Resposta ${ts} ${'x'.repeat(400)}`, ts }))
 
-test('ratings teach only where they say something, by the last eight of a kind', () => {
+test('only clear ratings teach a style, and at most the last eight of each kind', () => {
   expect(tellingOf(samples(3, 3, 3))).toBeNull()
   const telling = tellingOf(samples(5, 1, ...Array(9).fill(4)))!
   expect(telling.map(({ stars }) => stars)).toEqual([...Array(8).fill(4), 1])

@@ -17,7 +17,7 @@ interface Sample {
 
 declare module '../kernel/state' {
   interface State {
-    /** How the model speaks to this person: as they chose, and as their stars have taught. */
+    /** How models speak to this person: in the tone that they chose, and as their ratings have taught. */
     styleProfile: ReturnType<typeof read>
   }
 }
@@ -26,7 +26,7 @@ const STYLE_MAX_SAMPLES = 40
 const STYLE_REGEN_EVERY = 3
 export const STYLE_MIN_SAMPLES = 3
 
-/** What was learnt stands only while the last rating that it comes from does. */
+/** `last` is the time of the latest rating behind what was `learnt`. If that rating is gone by then, the result is dropped. */
 type Change = { rated: Sample } | { learnt: string; last: number } | { tone: string } | { forgotten: true }
 
 const numberOf = (value: unknown) => Math.max(0, Number(value) || 0)
@@ -35,15 +35,15 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 const read = (stored: unknown) => {
   const { samples, directive, count, sinceRegen, tone } = (stored ?? {}) as Record<string, unknown>
   return {
-    /** The last ones, the oldest first. */
+    /** The latest ratings, the oldest first. */
     samples: (Array.isArray(samples) ? samples.filter(one => typeof one?.t === 'string') : []) as Sample[],
-    /** What was learnt, in words for the model. */
+    /** What was learnt, as an instruction for the model. */
     directive: textOf(directive),
-    /** All ratings since the profile began. */
+    /** The number of ratings since the profile began. */
     count: numberOf(count),
-    /** Those since something was last learnt. */
+    /** The number of ratings since something was last learnt. */
     sinceRegen: numberOf(sinceRegen),
-    /** Id of the chosen way of speaking; empty for the usual one. */
+    /** The id of the chosen tone; empty for the usual one. */
     tone: textOf(tone),
   }
 }
@@ -74,10 +74,10 @@ export const setStyleTone = (id: string) => {
   if (STYLE_PRESETS.some(tone => tone.id === id)) change({ tone: id })
 }
 
-/** Takes away everything that was learnt. The chosen way of speaking stays. */
+/** Deletes everything that was learnt. The chosen tone stays. */
 export const forgetStyle = () => change({ forgotten: true })
 
-/** The ratings that a model learns from; null while they say nothing. */
+/** The ratings from which a model learns the style; null if none of them is clearly good or bad. */
 export const tellingOf = (samples: Sample[]) => {
   const good = samples.filter(({ r }) => r >= 4).slice(-8)
   const bad = samples.filter(({ r }) => r <= 2).slice(-8)
@@ -91,12 +91,12 @@ const styleRegenerateDirective = async () => {
   const { samples } = styleProfile
   const rated = tellingOf(samples)
   if (!rated) return
-  // It is about all threads, so none gives its own instruction to it.
+  // Without a thread, since the style is for all of them: a thread's own instruction would interfere.
   const learnt = await askAside({ job: 'style', rated }, fixRequest(null))
   if (learnt && state.currentUser === user) change({ learnt, last: samples.at(-1)!.ts })
 }
 
-/** Learns from the stars that somebody gave to a reply. What stands in a Vault thread teaches nothing, nor before its kind was chosen. */
+/** Learns from the rating of a reply, but not in a Vault thread, nor in one whose kind hasn't been chosen yet. */
 export const styleRegisterRating = (rating: number, aiText: string, thread: Thread) => {
   const t = aiText
     .replace(/<[^>]*>/g, ' ')
@@ -111,7 +111,7 @@ export const styleRegisterRating = (rating: number, aiText: string, thread: Thre
   styleRegenerateDirective().catch(error => console.warn('[Velmora] Estilo não aprendido:', error))
 }
 
-/** What every request says of the way to speak, with its own blank line in front; empty when nothing is known. */
+/** The part of every request about tone and style, with a blank line before it; empty if nothing is known. */
 export const getStyleDirectiveBlock = (): string => {
   const { tone, directive } = state.styleProfile
   const chosen = STYLE_PRESETS.find(({ id }) => id === tone)

@@ -1,6 +1,6 @@
 import type { IconName } from '../kernel/icon'
 
-/** A way of speaking that the person can choose. The model reads its prompt and its Portuguese label. */
+/** A tone that the person can choose for the model's answers. The model reads its prompt and its Portuguese label. */
 interface Tone {
   id: string
   label: string

@@ -19,7 +19,7 @@ import { abrirTrilhaEstruturas } from './trail-window'
 
 const written = (event: Event) => (event.currentTarget as HTMLTextAreaElement).value
 
-/** A text of the plan, which people read and write in the same place. */
+/** A text of the plan, which people can edit in place. */
 const field = (
   { value, label, rows = 1, look = '' }: { value: string; label: string; rows?: number; look?: string },
   write: (value: string) => void,
@@ -75,7 +75,7 @@ const branch = (thread: Thread, message: ChatMessage, { nome, detalhe }: Branch,
 const heading = (picture: IconName, title: string) =>
   html`<h4 class="row fine chat-card-part">${icon(picture)}${title}</h4>`
 
-/** One of a plan's lists, where that says something. */
+/** One of a plan's lists; `nothing` if it is empty. */
 const list = (thread: Thread, message: ChatMessage, name: 'perguntas' | 'passos', head: unknown, label: string) => {
   const items = planOf(message)[name].map(
     (value, at) =>
@@ -89,7 +89,7 @@ const list = (thread: Thread, message: ChatMessage, name: 'perguntas' | 'passos'
 const badge = (name: IconName, text: string, title?: string) =>
   html`<span class="chip" title=${title ?? nothing}>${icon(name)}<span class="cut">${text}</span></span>`
 
-/** Whose a room's plan is, and who may run it. */
+/** In a room: whose plan it is. Only its owner can run it. */
 const sharingOf = (message: ChatMessage) => services.coop?.planSharing(message)
 type Sharing = ReturnType<typeof sharingOf>
 
@@ -138,7 +138,7 @@ const actions = (thread: Thread, message: ChatMessage, sharing: Sharing) => {
   </footer>`
 }
 
-/** A plan as a card on which every text can be written in. While another one is made in its place, it waits. */
+/** A plan as a card whose texts can be edited, except while a new plan is being made in its place. */
 export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: Thread) => {
   const plan = planOf(message)
   if (!plan.ramos.length) return makingLine()
@@ -174,7 +174,7 @@ export const renderEstruturaCard = (message: ChatMessage, _at: number, thread: T
   </section>`
 }
 
-/** The prompt that carries out a plan: what was asked, with the plan folded under it. */
+/** A prompt that runs a plan: its first line, with the plan folded below. */
 export const runPrompt = ({ content = '' }: ChatMessage) => {
   const [asked, ...rest] = content.split('\n')
   return html`<details class="estrutura-run"><summary>${asked}${icon('chevron-down')}</summary>${rest.join('\n')}</details>`

@@ -1,4 +1,4 @@
-/** The command that a prompt begins with, for this one sending, and the text without it. */
+/** The command at the beginning of a prompt, and the text after it; null without a command. */
 export const parseEstruturaCommand = (text: string): { cmd: 'estrutura' | 'template'; clean: string } | null => {
   const [, command, clean] = text.trim().match(/^\/(estruturar|template)(?:\s+(.*))?$/is) ?? []
   if (!command) return null

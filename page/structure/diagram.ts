@@ -4,12 +4,12 @@ import { cleanCard } from '../content/clean'
 
 const ready = mermaid.registerPlugins([flowchart])
 
-/** A flowchart as markup that takes its colours from the properties around it, and never gets too small to be read. */
+/** Draws a flowchart as SVG. CSS properties around it set its colours, and a minimum width keeps it readable. */
 export const drawFlowchart = async (text: string) => {
   await ready
-  // The labels hold people's own words, and none of them is markup.
+  // The labels contain people's own words, which must not become markup.
   const { svg, width } = await mermaid.render('trail', text.replaceAll('<', '#lt;'))
-  // As one picture it would have to be described; its labels can be read instead.
+  // Without the role of an image, screen readers can read the labels.
   const drawing = cleanCard(svg).replace(/ role="img" aria-roledescription="\w+"/, '')
   return `<div style="min-width: ${Math.round(width * 0.7)}px">${drawing}</div>`
 }

@@ -1,6 +1,6 @@
 import { estruturaParaTexto, type StructurePlan } from './plan'
 
-/** What a model is told that shall plan instead of answering. */
+/** Tells a model to make a plan instead of answering. */
 export const ESTRUTURA_DIRECTIVE = `Você está no MODO ESTRUTURA: não responda ao pedido. Sua única tarefa agora é montar o plano de ataque, que a pessoa vai revisar antes de qualquer resposta.
 
 Responda SOMENTE com um JSON válido (sem markdown, sem cercas, sem comentários), exatamente nesta forma:
@@ -12,13 +12,13 @@ Regras:
 - Tudo específico do assunto do pedido, nada genérico.
 - Nada além do JSON.`
 
-/** What a model is told that shall write a prompt to use again, for one answer. */
+/** Tells a model to answer with a prompt that can be used again. */
 export const TEMPLATE_DIRECTIVE = `A pessoa quer um PROMPT-TEMPLATE reutilizável para este pedido. Não execute o pedido. Responda com:
 1. uma linha que explica o template;
 2. o template inteiro dentro de um único bloco de código, com marcadores no formato {{assim}} para tudo o que varia;
 3. uma linha final "Nome sugerido: ..." com um nome de arquivo curto.`
 
-/** What the latest plan of the thread gives to the next one. */
+/** Tells a model about the thread's latest plan, so that the next one continues it. */
 export const continuation = (plan: StructurePlan) => {
   const names = plan.ramos.map(({ nome }) => nome).filter(Boolean)
   return [

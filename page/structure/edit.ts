@@ -4,12 +4,12 @@ import { saveThread, willSave } from '../threads/store'
 import type { Thread } from '../threads/thread'
 import { planOf, type StructurePlan, setPlan } from './plan'
 
-/** How long somebody has to pause before what they write in a plan is saved, in ms. */
+/** Changes to a plan are saved after this pause in typing, in ms. */
 const PAUSE = 1200
 
 let pending: { thread: Thread; timer: ReturnType<typeof setTimeout> } | undefined
 
-/** Saves what was written in a plan, if anything waits for it. */
+/** Saves changes to a plan that are still waiting for the pause, if there are any. */
 export const saveEdits = () => {
   if (!pending) return
   const { thread, timer } = pending
@@ -18,7 +18,7 @@ export const saveEdits = () => {
   void saveThread(thread)
 }
 
-/** Changes some fields of a plan, as they are on its card. Nothing is drawn for it: the person is writing there. */
+/** Changes fields of a plan from its card. Nothing is redrawn, since the person is typing there. */
 export const editPlan = (
   thread: Thread,
   message: ChatMessage,

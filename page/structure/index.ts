@@ -19,14 +19,14 @@ import { noteRun } from './run'
 promptTools.add({ name: 'structure', order: 25, view: structureSwitch, folds: true })
 aiChoices.add({
   name: 'structure',
-  // Its switch stands beside the chip.
+  // The mode has its own switch beside the chip.
   view: () => nothing,
   says: () => (state.estruturaModeActive ? t('Estrutura') : undefined),
 })
 shortcuts.add({ name: 'structure', key: 'm', shift: true, when: () => !!state.currentUser, act: toggleEstruturaMode })
 
 promptRoutes.add(
-  // Before the pictures: whatever the thread's mode, a plan is carried out in words.
+  // Before the route for pictures: a plan is answered in words, whatever the thread's mode.
   {
     name: 'plan-run',
     order: 10,

@@ -16,13 +16,13 @@ import { continuation, ESTRUTURA_DIRECTIVE } from './directives'
 import { parseEstruturaJson } from './parse'
 import { estruturaDeDados, planFields, planOf, plansIn } from './plan'
 
-/** A model that takes longer has got lost. */
+/** How long a model may take to make a plan, in ms. */
 const LONGEST = 120_000
 
 const NO_JSON =
   'A resposta acima não veio em JSON válido. Responda AGORA somente o JSON no formato pedido — sem markdown, sem cercas, sem comentários.'
 
-/** Has a model plan what these messages ask for. If what it writes is no plan, it is told so once. */
+/** Asks a model for a plan. If its answer can't be read as one, it gets a second chance. Null if that fails too. */
 const gerarEstrutura = async ({ thread, request }: Turn, messages: ChatMessage[], signal: AbortSignal) => {
   const latest = plansIn(messages).at(-1)
   const told = [
@@ -60,7 +60,7 @@ const PHASES = [
 ]
 const PHASE = 4000
 
-/** When the plan that is being made was begun. */
+/** When the current plan was begun (`Date.now()`). */
 let began = 0
 
 export const makingLine = () => {
@@ -68,7 +68,7 @@ export const makingLine = () => {
   return progressLine({ icon: 'network', text: t(PHASES[phase]), began })
 }
 
-/** Has the model of a turn plan what was said before a message, as fields of that message. */
+/** Has a plan made from what was said before a message. Resolves to the fields for that message. */
 const planFor = async (turn: Turn, message: ChatMessage) => {
   const { messages } = turn.thread
   const all = messages.slice(0, messages.indexOf(message))
@@ -89,7 +89,7 @@ const planFor = async (turn: Turn, message: ChatMessage) => {
   })
 }
 
-/** Has the plan of a message made, in the thread that asked. Where that fails, the one that it had stays. */
+/** Gives a message a new plan. If that fails, its old plan stays. */
 const make = (thread: Thread, message: ChatMessage) =>
   takeTurn(
     thread,
@@ -117,11 +117,11 @@ export const requestEstruturaResponse = ({ thread, text }: Prompt) => {
   return make(thread, newAnswer({ isHtml: true, estrutura }))
 }
 
-/** Why somebody else than the owner of a room's plan can't run it. */
+/** Says why only the owner of a plan in a room can run it. */
 export const ownersOnly = (ownerName?: string) =>
   t('Só {nome} pode dar o OK e executar a análise.', { nome: ownerName || t('quem criou o card') })
 
-/** Asks for another plan in the place of this one. In a room, that is up to whoever may carry it out. */
+/** Replaces a plan by a new one. In a room, only the plan's owner can do that. */
 export const refazerEstrutura = async (message: ChatMessage, thread: Thread) => {
   const sharing = services.coop?.planSharing(message)
   if (sharing?.isMine === false) return coopToast(ownersOnly(sharing.ownerName))

@@ -8,7 +8,7 @@ import { abrirTrilhaEstruturas } from './trail-window'
 
 declare module '../kernel/state' {
   interface State {
-    /** Prompts get a plan before an answer, in all threads, until the person switches it off or reloads the page. */
+    /** Whether prompts in all threads get a plan before an answer. A reload switches this off. */
     estruturaModeActive: boolean
   }
 }

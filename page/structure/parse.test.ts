@@ -43,4 +43,4 @@ test.each([
   ['/template e-mail', { cmd: 'template', clean: 'e-mail' }],
   ['/estruturarei', null],
   ['use /template aqui', null],
-])('"%s" as a command', (text, command) => expect(parseEstruturaCommand(text)).toEqual(command))
+])('the command in "%s"', (text, command) => expect(parseEstruturaCommand(text)).toEqual(command))

@@ -10,7 +10,7 @@ const branch = (item: unknown): Branch => {
   return { nome: text(nome) || text(titulo) || 'Ramo', detalhe: text(detalhe) || text(descricao) }
 }
 
-/** What a model's answer says of a plan; null when it is none. */
+/** Reads the plan in a model's answer; null if there is none. */
 export const parseEstruturaJson = (
   answer: string,
 ): Pick<StructurePlan, 'resumo' | 'tema' | 'ramos' | 'perguntas' | 'passos'> | null => {

@@ -6,32 +6,32 @@ export interface Branch {
   detalhe: string
 }
 
-/** What a model proposes before it answers. People edit it on its card; its names are those of the stored record. */
+/** A plan that a model proposes before it answers. People can edit it. The fields are named as in stored threads. */
 export interface StructurePlan {
-  /** The approach. A plan without one doesn't count among those of its thread. */
+  /** The approach. A plan without one is ignored. */
   resumo: string
   /** The branch of an earlier plan that this one deepens, as the model named it. */
   tema: string
   ramos: Branch[]
   perguntas: string[]
   passos: string[]
-  /** What was carried out last: "completa", or "ramo: " and the name of one. */
+  /** What was run last: "completa" for all of it, or "ramo: " and the name of a branch. */
   executado: string
   /** The thread had a plan before this one. */
   continuacao: boolean
-  /** The request behind it. */
+  /** The request that the plan is for. */
   prompt: string
-  /** The names of the skills that took part in it. */
+  /** The names of the skills that were active when the plan was made. */
   skills?: string[]
-  /** Fields of rooms and of newer builds travel along. */
+  /** Fields that rooms and newer versions add are kept. */
   [field: string]: unknown
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
-/** When two people change a room's plan in one moment, a place between others may be left empty. */
+/** The items of a list, which may have gaps if two people have changed a room's plan at the same time. */
 const list = (value: unknown): unknown[] => (value && typeof value === 'object' ? Object.values(value) : [])
 
-/** A whole plan from what was stored or received: other builds and rooms leave out what is empty. */
+/** Completes a plan that was stored or received: rooms and other versions leave out empty fields. */
 export const estruturaDeDados = (data: unknown): StructurePlan => {
   const plan = (data ?? {}) as Partial<StructurePlan>
   return {
@@ -52,7 +52,7 @@ export const estruturaDeDados = (data: unknown): StructurePlan => {
 
 export const planOf = ({ estrutura }: ChatMessage) => estruturaDeDados(estrutura)
 
-/** The messages that hold the plans of a conversation, in their order. Those that a rewind hid are left out. */
+/** The messages that contain a conversation's plans, in their order, without hidden and failed ones. */
 export const plansIn = (messages: ChatMessage[]) =>
   messages.filter(message => message.estrutura && !message.inactive && !hasFailed(message) && planOf(message).resumo)
 
@@ -69,19 +69,18 @@ export const estruturaParaTexto = ({ resumo, ramos, perguntas, passos }: Structu
     ...(passos.length ? ['Próximos passos:', ...passos.map(one => `  → ${one}`)] : []),
   ].join('\n')
 
-/** How the prompts begin that carry out a plan, in older threads too. */
+/** The beginning of prompts that run a plan. Existing threads have it too, so it can't change. */
 export const PLAY = '▶️'
 
-/** Also one of somebody else in a room, where only the text arrives. */
+/** Whether a prompt runs a plan. This looks at the text, since a room sends others nothing else of it. */
 export const carriesOutPlan = ({ role, content = '' }: ChatMessage) =>
   role === 'user' && content.startsWith(PLAY) && content.includes(`\n${HEAD}\n`)
 
-/** What of a plan was carried out, for people. */
+/** What `executado` says, in the person's language. */
 export const runName = (executado: string) =>
   executado === 'completa' ? t('completa') : t('ramo: {nome}', { nome: executado.replace(/^ramo: /, '') })
 
-/** What a message with this plan says: the plan, and the text that stands for it elsewhere. */
+/** The fields of a message with a plan: the plan itself, and its text for everything that only reads text. */
 export const planFields = (estrutura: StructurePlan) => ({ estrutura, content: estruturaParaTexto(estrutura) })
 
-/** Gives a message another plan. */
 export const setPlan = (message: ChatMessage, plan: StructurePlan) => void Object.assign(message, planFields(plan))

@@ -10,15 +10,15 @@ import { estruturaParaTexto, PLAY, planOf } from './plan'
 
 declare module '../threads/message' {
   interface ChatMessage {
-    /** This prompt carries out a plan: that of which message, and what the plan says once it is done. */
+    /** Set on a prompt that runs a plan: the id of the plan's message, and what its `executado` becomes. */
     runs?: { mid: string; executado: string }
   }
 }
 
 const run = async (thread: Thread, message: ChatMessage, executado: string, words: string) => {
-  const tells = services.coop?.isInRoom(thread) && services.coop.isOwn(thread, message)
+  const revealsPlan = services.coop?.isInRoom(thread) && services.coop.isOwn(thread, message)
   const question = t('Só você lê esta estrutura. Para executar aqui, o texto dela aparece para todos na sala.')
-  if (tells && !(await sure(question, t('Mostrar e executar')))) return
+  if (revealsPlan && !(await sure(question, t('Mostrar e executar')))) return
   const text = `${PLAY} ${words}\n${estruturaParaTexto(planOf(message))}`
   return sendWords(thread, text, { runs: { mid: message.mid, executado } })
 }
@@ -41,7 +41,7 @@ export const executarRamoEstrutura = (thread: Thread, message: ChatMessage, at: 
   )
 }
 
-/** A plan is carried out once the answer has come. */
+/** Notes on a plan what was run, once the answer is complete. */
 export const noteRun = ({ request: { thread }, message }: Answered) => {
   const before = thread!.messages.slice(0, thread!.messages.indexOf(message))
   const runs = before.findLast(({ role }) => role === 'user')?.runs

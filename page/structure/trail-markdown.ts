@@ -35,7 +35,7 @@ export const trilhaEtapaMd = (steps: Step[], at: number) => {
   ].join('\n')
 }
 
-/** A whole trail as a document for other programs. */
+/** A whole trail as a Markdown document, for other programs. */
 export const montarTrilhaMarkdown = (title: string, steps: Step[]) =>
   [
     `# ${t('Trilha do Modo Estrutura')}`,
@@ -61,7 +61,7 @@ export const montarTrilhaMarkdown = (title: string, steps: Step[]) =>
     ]),
   ].join('\n')
 
-/** Markdown that needs no program to be read. Nothing in it becomes an element. */
+/** Markdown as HTML that needs no scripts. HTML in the text stays text. */
 export const trilhaRenderMd = (text: string) =>
   partirFences(text)
     .map(part =>

@@ -30,7 +30,7 @@ ${resultado ? `<h3>${t('Resultado executado pela IA')}</h3><div class="result">$
 </section>`
 }
 
-/** A trail as a page that holds all that it needs. No script runs in it, whatever its texts say. */
+/** A trail as a self-contained HTML page. Its security policy blocks scripts, whatever the texts contain. */
 export const montarTrilhaHTML = (title: string, steps: Step[], drawing?: string) => `<!doctype html>
 <html lang="${i18nLocale()}">
 <head>

@@ -11,7 +11,7 @@ import { runName } from './plan'
 import { estruturasDaThread, nameOf, type Step, trilhaMermaid } from './trail'
 import { montarTrilhaMarkdown, trilhaEtapaMd, trilhaRenderMd } from './trail-markdown'
 
-/** The chart of a trail; undefined where it can't be drawn, and its text says the same. */
+/** Draws the flowchart of a trail. Undefined if that fails, so that its text is shown instead. */
 const draw = (steps: Step[]): Promise<string | undefined> =>
   import('./diagram').then(({ drawFlowchart }) => drawFlowchart(trilhaMermaid(steps))).catch(() => undefined)
 
@@ -36,7 +36,7 @@ const stepView = ({ executado }: Step, name: string, at: number, text: string) =
   <div class="prose">${unsafeHTML(text)}</div>
 </details>`
 
-/** Shows the way of the open thread through its plans, as it is now. `quiet`: nobody asked for it. */
+/** Opens a dialog with the trail of the open thread. `quiet` means that nobody asked for it, so an empty one isn't mentioned. */
 export const abrirTrilhaEstruturas = (quiet = false) => {
   const thread = activeThread()
   const steps = estruturasDaThread(thread?.messages ?? [])

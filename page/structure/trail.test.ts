@@ -22,7 +22,7 @@ test.each([
   ['what the request names first', { prompt: 'aprofundar o técnico antes dos Riscos financeiros' }, 'Técnico'],
   ['a short name in the request', { prompt: 'melhorar a UX' }, undefined],
   ['another subject', { tema: 'Férias', prompt: 'planejar as férias' }, undefined],
-])('a plan goes on from a branch by %s', (_, fields, branch) => {
+])('a plan is linked to an earlier branch by %s', (_, fields, branch) => {
   const all = steps(plan({}, ['UX', 'Riscos financeiros', 'Técnico']), plan(fields))
   const link = trilhaTemaLink(all, 1)
   expect(link && all[link.step].ramos[link.branch].nome).toBe(branch)
@@ -40,7 +40,7 @@ test('the answer to the first run of a plan is its result', () => {
   expect(long).toMatch(/^```js\nx{7994}\n```\n\[... truncado\]$/)
 })
 
-test('the chart leads through branches and decisions', () => {
+test('the flowchart connects the plans by branches and decisions', () => {
   const all = steps(
     plan({ prompt: 'Lançar "o app"\n%%{init: {}}%%', executado: 'ramo: Riscos' }, ['Riscos']),
     plan({ prompt: 'Férias' }, ['`npm', '']),
@@ -61,7 +61,7 @@ test('the chart leads through branches and decisions', () => {
   E1R1 -->|"aprofunda"| E3`)
 })
 
-test('nothing that people or models wrote becomes an element of the exported page', () => {
+test('HTML in texts of people and models stays text in the exported page', () => {
   const bad = '<img src=x onerror=alert(1)>'
   const everywhere = { prompt: bad, resumo: bad, perguntas: [bad], passos: [bad], executado: `ramo: ${bad}`, tema: bad }
   const all: Step[] = steps(

@@ -5,13 +5,13 @@ import { bare } from '../kernel/text'
 import type { ChatMessage } from '../threads/message'
 import { type Branch, PLAY, planOf, plansIn, runName, type StructurePlan } from './plan'
 
-/** One plan of a thread, with what came of it. */
+/** A step of a thread's trail: a plan, and its result. */
 export interface Step extends StructurePlan {
-  /** What the model answered when it was carried out for the first time. */
+  /** The model's answer when the plan was first run; empty if it never was. */
   resultado: string
 }
 
-/** Characters of an answer that a trail quotes. */
+/** How many characters of an answer a trail quotes. */
 const QUOTED = 8000
 
 const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
@@ -20,13 +20,13 @@ const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
     if (inactive) continue
     if (estrutura) return ''
     if (role === 'user') {
-      // Another subject began before it was carried out.
+      // The person went on to another subject without running the plan.
       if (!content.startsWith(PLAY)) return ''
       runs = true
     } else if (runs && role === 'ai' && content) {
       const text = (isHtml ? plainText(content) : withoutMarkers(content)).trim()
       const quote = text.slice(0, QUOTED)
-      // A block of code that was cut would take in everything after it.
+      // If a block of code was cut, it has to be closed, or everything after it would be code too.
       const end = (quote.match(/^```/gm)?.length ?? 0) % 2 ? '\n```' : ''
       return quote + end + (text.length > QUOTED ? '\n[... truncado]' : '')
     }
@@ -34,11 +34,11 @@ const resultOf = (messages: ChatMessage[], planned: ChatMessage) => {
   return ''
 }
 
-/** The way of a conversation through its plans. */
+/** The trail of a conversation: its plans in their order, each with its result. */
 export const estruturasDaThread = (messages: ChatMessage[]): Step[] =>
   plansIn(messages).map(message => ({ ...planOf(message), resultado: resultOf(messages, message) }))
 
-/** A text as a label of a chart: without what would end the label, or begin something else. */
+/** A text as a label of the flowchart, without characters that have a meaning in Mermaid. */
 const trilhaLimpa = (text: string, longest = 60) =>
   text
     .replace(/["`\n\r]|%%/g, ' ')
@@ -47,7 +47,7 @@ const trilhaLimpa = (text: string, longest = 60) =>
 
 export const nameOf = ({ prompt, resumo }: Step, longest?: number) => trilhaLimpa(prompt || resumo, longest)
 
-/** The place of a branch among all steps. */
+/** A branch, by its index and that of its step. */
 interface Place {
   step: number
   branch: number
@@ -58,7 +58,7 @@ const places = (steps: Step[], wanted: (branch: Branch, place: Place) => boolean
     ramos.flatMap((one, branch) => (wanted(one, { step, branch }) ? { step, branch } : [])),
   )
 
-/** The earlier branch that a step goes deeper into: the one that its plan names, or the first one in its request. */
+/** The earlier branch that a step deepens: the one that its plan names, or else the first one that its request mentions. */
 export const trilhaTemaLink = (steps: Step[], at: number): Place | undefined => {
   const { tema, prompt } = steps[at]
   const before = steps.slice(0, at)
@@ -77,7 +77,7 @@ export const trilhaTemaLink = (steps: Step[], at: number): Place | undefined => 
   )[0]
 }
 
-/** The trail as a chart, in the language of Mermaid. */
+/** The trail as a flowchart, in the language of Mermaid. */
 export const trilhaMermaid = (steps: Step[]) =>
   [
     'graph TD',
@@ -100,7 +100,7 @@ export const trilhaMermaid = (steps: Step[]) =>
 
 export const CONTINUED = () => t('continuação (focada neste pedido, com o conhecimento das etapas anteriores)')
 
-/** How a step came from the one before it. */
+/** Says from which decision of the previous step a step began. */
 export const decisionBefore = (steps: Step[], at: number) =>
   t('partiu da decisão "{decisao}" da Etapa {n}, reaproveitando o conhecimento adquirido nela.', {
     decisao: steps[at - 1].executado ? runName(steps[at - 1].executado) : t('etapa anterior'),

@@ -15,19 +15,19 @@ import { arrivalOf, isAllSaid, send, sendAtOnce } from './sending'
 import { type Deletion, endSession, openSession, type Session } from './session'
 
 let session: Session | null = null
-/** Its first pull, which may take a while on a slow connection. */
+/** The session's first pull. */
 let begun: Promise<void> | undefined
 
 let sending: ReturnType<typeof setTimeout> | undefined
 let starting: ReturnType<typeof setTimeout> | undefined
 
-/** Changes wait for the next ones to come along. */
+/** Debounced, so that changes are sent together. */
 const sendSoon = () => {
   clearTimeout(sending)
   sending = setTimeout(() => session && void send(session), 1500)
 }
 
-// Firefox breaks off whatever still runs when a window has begun to close. A field that is being edited was left before this.
+// Firefox cancels whatever still runs when a window begins to close. A field that was being edited has been saved by now.
 addEventListener('beforeunload', () => session && sendAtOnce(session, sendSoon))
 document.addEventListener('visibilitychange', () => {
   if (!document.hidden || !session) return
@@ -35,7 +35,7 @@ document.addEventListener('visibilitychange', () => {
   void send(session)
 })
 
-/** Resolves once a guest has an account of their own: until then, what they have stays on this device. */
+/** Resolves once a guest has an account of their own. Until then, their threads stay on this device. */
 const membership = ({ live, db }: Hosted, { uid, onEnd }: Session) =>
   new Promise<void>((done, fail) => {
     const hear = (role: DataSnapshot) => void (role.exists() && role.val() !== 'guest' && done())
@@ -70,7 +70,7 @@ const syncStop = () => {
   session = null
 }
 
-/** Starts the sync of the signed-in account, once. Resolves when what is newest has been merged, or nobody answers; never fails. */
+/** Starts the account's sync, unless it runs. Resolves when the newest threads are merged, or soon if offline; never rejects. */
 const syncInit = async (): Promise<void> => {
   const hosted = state.currentUser && (await initFirebase())
   const uid = state.currentUser?.userId
@@ -100,7 +100,7 @@ const remove = async (deletion: Deletion) => {
   const uid = state.currentUser?.userId
   if (typeof uid !== 'string') return
   session?.deleting.set(deletion.id, deletion)
-  // A full device may refuse it. It goes all the same, for as long as this window is there.
+  // A full device may refuse to store the deletion. It is carried out all the same, if this window stays open.
   await rememberDeletion(uid, deletion).catch(error => console.warn('[Velmora sync]', error))
   if (session) void send(session)
 }
@@ -110,7 +110,7 @@ const silence = () => failure('A nuvem não responde agora.')
 const inTime = <T>(work: Promise<T>, time = 30_000) =>
   Promise.race([work, new Promise<never>((_, fail) => setTimeout(() => fail(silence()), time))])
 
-/** The session for an action of the person's. A connection that just broke, or came, gets a moment. */
+/** The session for something that the person has asked for. Waits a moment for a connection, and rejects without one. */
 const reachable = async () => {
   const mine = session
   if (mine && !mine.online) await inTime(new Promise<void>(done => mine.onOnline.push(done)), 8000)
@@ -124,30 +124,24 @@ const sync = {
   syncStop,
   /** Whether the account's cloud copy can be reached now. */
   threadSyncAvailable: () => !!session && !state.currentUser?.guest && navigator.onLine !== false,
-  /** Whether threads are on their way from the cloud: what isn't here may still come. */
+  /** Whether threads are still being downloaded, so that a missing one may yet come. */
   isArriving: () => !!session?.online && (!session.begun || !!session.fetching),
   arrivalOf: (thread: Thread) => arrivalOf(session, thread),
-  /** Something was changed here, and goes up with what comes next. */
+  /** To be called after a change, which is sent a moment later, together with others. */
   sendSoon,
-  /** Sends what waits, as far as the cloud takes it now; never fails. */
+  /** Sends all waiting changes if the cloud can be reached; never rejects. */
   async sendNow() {
     if (session?.online) await send(session).catch(error => console.warn('[Velmora sync]', error))
   },
-  /**
-   * Removes a thread from the cloud and tells the other devices, which drop it: it was deleted here, or is this device's
-   * alone from now on. Remembered until it is confirmed.
-   */
+  /** Deletes a thread from the cloud and the other devices, once it was deleted or made private here. Retried until confirmed. */
   async removeThreadFromSync(thread: Thread) {
     const { syncId: id, updatedTs } = thread
-    // One that was never used is taken up by nobody, and another device may hold a draft for it.
+    // A thread that was never used stays in the cloud: no device downloads it, and one may have a draft for its own copy.
     if (!id || isVirginThread({ ...thread, id: 0 })) return
     const isPrivate = isVault(thread)
     await remove({ kind: 'threads', id, at: Math.max(now(), updatedTs), isPrivate, ...knownOf(thread) })
   },
-  /**
-   * Whether a thread that was taken away is gone on every device, only in the cloud yet, or back from there; "open" until
-   * that is known.
-   */
+  /** What became of a removed thread: "gone" everywhere, "deleted" in the cloud only, "back" from there, or "open" if unknown. */
   fateOf(syncId: string): 'gone' | 'deleted' | 'back' | 'open' {
     if (!session?.begun || !session.online || session.fetching || session.deleting.has(syncId)) return 'open'
     const version = session.versions.get(syncId) ?? 0
@@ -163,15 +157,15 @@ const sync = {
     await bringAll(session)
   },
   /**
-   * Removes every thread and folder of the cloud copy and leaves the marker on which each device drops its Synced
-   * threads and folders, never its Vault threads, at its next sync. Rejects unless the cloud confirmed it.
+   * Deletes every thread and folder from the cloud and leaves a marker. At its next sync, each device then removes its Synced
+   * threads and folders, but not its Vault threads. Rejects unless the cloud has confirmed it.
    */
   wipeCloud: async () => wipe(await reachable()),
 }
 
 declare module '../kernel/services' {
   interface Services {
-    /** The same threads on every device. */
+    /** Keeps the account's threads and folders the same on every device. */
     sync?: typeof sync
   }
 }

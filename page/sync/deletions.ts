@@ -15,7 +15,7 @@ import { toCloud } from './record'
 import { type Deletion, follow, type Known, type Session } from './session'
 
 const TOMBSTONES = { threads: 'deletedThreads', folders: 'deletedFolders' }
-/** Where it stands by thread what was known of those that were deleted, as JSON. */
+/** The path where the cloud keeps what was in each deleted thread: a `Known` as JSON. */
 const KNOWN = 'deletedMessages'
 
 const keyOf = (account: string, { kind, id }: Deletion) => `pendrel-deletions:${account}/${kind}/${id}`
@@ -24,7 +24,7 @@ const keyOf = (account: string, { kind, id }: Deletion) => `pendrel-deletions:${
 export const rememberDeletion = (account: string, deletion: Deletion) =>
   storage.set(keyOf(account, deletion), JSON.stringify(deletion))
 
-/** The deletions that an earlier session could not finish. */
+/** Loads the deletions that the cloud has not confirmed. */
 export const readDeletions = async (session: Session) => {
   for (const { value } of await storage.all(`pendrel-deletions:${session.uid}/`)) {
     const deletion: Deletion = JSON.parse(value)
@@ -33,7 +33,7 @@ export const readDeletions = async (session: Session) => {
   }
 }
 
-/** Forgets a deletion, but not a later one of the same thread, which came back meanwhile. */
+/** Forgets a finished deletion, but not a later one of the same thread, which may have come back in between. */
 const settled = async (session: Session, deletion: Deletion) => {
   const { id, at } = deletion
   if (session.deleting.get(id)?.at === at) session.deleting.delete(id)
@@ -41,20 +41,20 @@ const settled = async (session: Session, deletion: Deletion) => {
   await storage.change([keyOf(session.uid, deletion)], ([stored]) => [isIt(stored) ? null : undefined])
 }
 
-/** What somebody knows who has this copy of a thread, with what was taken out of it. */
+/** What a person can see in this copy of a thread, and what was deleted from it. */
 export const knownOf = ({ messages, attachments, removed = {} }: Thread): Known => ({
   messages: { ...removed, ...Object.fromEntries(messages.map(message => [message.mid, clockOf(message)])) },
   files: [...Object.keys(removed), ...attachments.flatMap(({ fid }) => fid ?? [])],
 })
 
-/** Whether they knew all that another copy holds. What is still being written there is nothing yet. */
+/** Whether a person who knew this much has seen all that another copy holds. Unfinished messages don't count. */
 const isKnown = ({ messages, attachments }: Thread, { messages: clocks = {}, files }: Known) =>
   messages.every(one => one.greeting || one.isStreaming || clocks[one.mid] >= clockOf(one)) &&
   attachments.every(({ fid }) => !fid || !files || files.includes(fid))
 
 /**
- * Deletes in the cloud and tells the other devices, in one write. With a thread its version ends, which fails when
- * somebody has written into it meanwhile.
+ * Deletes a thread or folder in the cloud, and lists it as deleted for the other devices, in one write. With a thread, the write
+ * also ends the version that was read, and fails if somebody has changed the thread since.
  */
 export const carryOut = async (session: Session, deletion: Deletion): Promise<void> => {
   const { live, at } = session
@@ -65,7 +65,7 @@ export const carryOut = async (session: Session, deletion: Deletion): Promise<vo
   if (tree) {
     const thread = threadOf(id, tree)
     if (thread.updatedTs > deletion.at || !isKnown(thread, deletion)) {
-      // Where it isn't a private thread, it is missing here now, and comes at the round's end.
+      // The thread stays in the cloud. Unless it is private here, the end of this round downloads it again.
       await settled(session, deletion)
       const text = deletion.isPrivate
         ? 'A cópia sincronizada de "{titulo}" mudou em outro aparelho e por isso continua na sua conta.'
@@ -73,7 +73,7 @@ export const carryOut = async (session: Session, deletion: Deletion): Promise<vo
       return coopToast(t(text, { titulo: thread.title }))
     }
     changes[`versions/${id}`] = -tree.sentTs - 1
-    // A full account may have no room for one more record, and is to be emptied all the same.
+    // A full account may refuse this record, and has to be able to delete all the same.
     await live.update(at(KNOWN), { [id]: JSON.stringify(knownOf(thread)) }).catch(() => {})
   }
   try {
@@ -87,16 +87,13 @@ export const carryOut = async (session: Session, deletion: Deletion): Promise<vo
   await settled(session, deletion)
 }
 
-/** The same thing under another name, which is the same on every device that needs one. */
+/** The next `syncId` for a thread whose own was deleted. Every device that needs one finds the same. */
 const nextName = (name: string) => {
   const [, stem, number = 1] = name.match(/^(.*?)(?:-(\d+))?$/)!
   return `${stem}-${Number(number) + 1}`
 }
 
-/**
- * Sends a thread up again whole, under this name: the cloud has no copy of it any more. Another window of this browser
- * may have done so first.
- */
+/** Has a thread uploaded whole under this `syncId`, since the cloud lacks it. Does nothing if another window was faster. */
 const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
   const before = thread.syncId
   await storeThreads([thread], () => {
@@ -109,18 +106,18 @@ const sendAnew = async (thread: Thread, syncId = thread.syncId) => {
   services.sync?.sendSoon()
 }
 
-/** Whether a thread that was deleted on another device was changed here since, or holds what nobody knew there. */
+/** Whether a thread that another device has deleted was changed here since, or holds something that wasn't known there. */
 const saysMore = async ({ live, at, buried }: Session, thread: Thread) => {
   const { unsent, messages, sentTs, updatedTs, syncId } = thread
   if (!unsent) return false
   if (isUnwritten(thread) || updatedTs > buried.get(syncId!)!) return true
-  // What left here may have arrived without an answer, and have been read there.
+  // An upload may have arrived, and been seen there, without a confirmation reaching this device.
   const known = (await live.get(at(`${KNOWN}/${syncId}`))).val()
   if (known) return !isKnown(thread, JSON.parse(known))
   return !sentTs || messages.some(({ mid, isStreaming }) => !isStreaming && unsent.messages?.includes(mid))
 }
 
-/** Takes away threads that were deleted on another device. One that says more here goes on under another name. */
+/** Removes threads that another device has deleted. One that holds more here goes on under another `syncId`. */
 export const buryThreads = async (session: Session) => {
   const { deleting, versions, wiped } = session
   const isBuried = ({ syncId }: Thread) => session.buried.has(syncId!)
@@ -135,19 +132,19 @@ export const buryThreads = async (session: Session) => {
     const isForgotten = (thread: Thread) => thread.sentTs && !versions.has(thread.syncId!) && !isBuried(thread)
     for (const thread of present.filter(isForgotten)) await sendAnew(thread)
   }
-  // A deletion of this device's own may still fail.
+  // This device's own deletions may still fail, so their threads are left out.
   const threads = present.filter(thread => isBuried(thread) && !deleting.has(thread.syncId!))
-  // Notes what was changed here up to now.
+  // This notes all that was changed here until now.
   await storeThreads(threads)
   for (const thread of threads) {
     const stays = await saysMore(session, thread)
-    // Meanwhile it may have become a Vault thread, or have left with another window.
+    // Meanwhile the thread may have become private, or been removed by another window.
     if (session.ended || !isBuried(thread) || isApart(thread) || !state.threads.includes(thread)) continue
     if (!stays) threadGone(thread)
     else {
-      // Whoever deleted it has ended its public link.
+      // Deleting the thread has ended its public link.
       services.publishing?.withdraw(thread)
-      // An earlier one that went on may have been deleted too.
+      // A thread that went on under the next `syncId` may have been deleted too.
       let name = nextName(thread.syncId!)
       while (session.buried.has(name)) name = nextName(name)
       await sendAnew(thread, name)
@@ -157,42 +154,42 @@ export const buryThreads = async (session: Session) => {
 
 const wipedKey = ({ uid }: Session) => `pendrel-sync:${uid}`
 
-/** Everything in the cloud was erased: the Synced threads of that time go from this device too, and so do its folders. */
+/** Carries out an erasure of the account's cloud data: removes the Synced threads and folders from before it. */
 const obey = async (session: Session, wiped: number) => {
   if (session.ended || !(wiped > session.wiped)) return
   session.wiped = wiped
   clock.least = wiped + 1
   services.sync?.sendSoon()
-  // At the start it is not known yet what the cloud has.
+  // Before the first pull, it is unknown what the cloud has.
   if (session.begun) await buryThreads(session)
   await storage.set(wipedKey(session), JSON.stringify({ wiped }))
 }
 
-/** What is written from now on is later than the last erasure of the account that this device knows of. */
+/** Has all new times lie after the last known erasure of the account, or a slow clock would make new threads look erased. */
 export const recallWipe = async (session: Session) => {
   const stored = await storage.get(wipedKey(session))
   if (stored) session.wiped = JSON.parse(stored.value).wiped
   clock.least = session.wiped + 1
 }
 
-/** Follows the erasing of the whole account. Resolves when the last one has been carried out here. */
+/** Carries out all erasures of the account's cloud data. Resolves when the last one so far is done. */
 export const followWipes = (session: Session) =>
   follow(session, 'wipedTs', (wiped: number | null) => obey(session, wiped ?? 0))
 
 /**
- * Erases the account's threads and folders in the cloud, and leaves the time for every device to follow. Rejects unless
- * the cloud has confirmed it.
+ * Erases the account's threads and folders in the cloud, and stores the time there, so that every device removes its own. Rejects
+ * unless the cloud has confirmed it.
  */
 export const wipe = async ({ live, at }: Session) => {
-  // Some may have a time that is yet to come, from a device whose clock is fast.
+  // A device with a fast clock may have given some of them a time in the future.
   const time = Math.max(now(), ...[...state.threads, ...state.folders].map(({ updatedTs = 0 }) => updatedTs + 1))
   const signal = AbortSignal.timeout(15_000)
-  // A transaction, unlike a plain write, is not sent later on, when the person has been told that it failed.
-  // It is never set back either: devices that heard of a later time would follow nothing of what comes after this one.
+  // A transaction, unlike a plain write, isn't sent later, after the person was told that it failed. The time never decreases:
+  // devices that know a later one would ignore this erasure.
   const mark = (last: number | null) => (signal.aborted ? undefined : Math.max(time, (last ?? 0) + 1))
   const { snapshot } = await orStopped(live.runTransaction(at('wipedTs'), mark, { applyLocally: false }), signal)
   const wipedTs = snapshot.val()
-  // The time goes along: sent again after a broken connection, it is too old, and nothing newer is erased.
+  // With `wipedTs` in it, a write that is repeated after a broken connection is refused as too old, and erases nothing newer.
   const nothing = {
     wipedTs,
     versions: null,

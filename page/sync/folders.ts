@@ -9,7 +9,7 @@ export const mergeFolders = async ({ deleting, wiped, folders: { present, buried
   const stands = ({ id, updatedTs = 0 }: Folder) =>
     !buried.has(id) && !deleting.has(id) && (!wiped || updatedTs > wiped)
   const merge = (folders: Folder[]) => {
-    // Those that everybody begins with stay in front, also when the account was erased.
+    // The default folders stay in front, even after an erasure of the account.
     const all = [...DEFAULT_FOLDERS, ...folders, ...present.values()]
     return [...new Map(all.map(folder => [folder.id, folder])).values()].filter(stands)
   }
@@ -34,7 +34,7 @@ export const followFolders = async (session: Session) => {
   await mergeFolders(session)
 }
 
-/** Sends up the folders that the cloud has yet to hear of. An id that can't be a key in the live database stays here. */
+/** Uploads the folders that the cloud lacks. One whose id can't be a key in the live database stays here. */
 export const sendFolders = async ({ live, at, folders: { present, buried } }: Session) => {
   const unsent = state.folders.filter(({ id }) => /^[^.$#[\]/]+$/.test(id) && !buried.has(id) && !present.has(id))
   if (unsent.length) await live.update(at('folders'), Object.fromEntries(unsent.map(one => [one.id, toCloud(one)])))

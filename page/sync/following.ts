@@ -7,10 +7,10 @@ import { buryThreads } from './deletions'
 import { isApart, takeThreads, threadsByName } from './incoming'
 import { follow, notStored, type Session, tryLater } from './session'
 
-/** So many threads come at a time: the page is drawn in between, and the device writes once for all of them. */
+/** How many threads are downloaded at a time. They are stored in one write, and the page is drawn in between. */
 const PAGE = 30
 
-/** The threads that the cloud has in another version than this device, those first that changed last. */
+/** The threads that the cloud has in another version than this device, the latest first. */
 const missing = ({ versions, ignoredVersions, deleting, writing }: Session) => {
   const known = threadsByName()
   const isHere = (version: number, thread?: Thread) => !!thread && (isApart(thread) || thread.sentTs === version)
@@ -22,12 +22,12 @@ const missing = ({ versions, ignoredVersions, deleting, writing }: Session) => {
     .sort(([, a], [, b]) => b - a)
 }
 
-/** Brings these threads as the cloud has them now. */
+/** Downloads and merges these threads. */
 const bring = async (session: Session, names: string[]) => {
   const { live, at, versions, ignoredVersions } = session
   const trees = await Promise.all(names.map(async name => (await live.get(at(`threads/${name}`))).val()))
   const found = names.map((name, place): [string, unknown] => [name, trees[place]]).filter(([, tree]) => tree)
-  // What went without an end of its version is not looked for again.
+  // A thread that is gone although its version is still listed isn't looked for again.
   for (const [place, name] of names.entries()) if (!trees[place]) ignoredVersions.set(name, versions.get(name)!)
   if (!(await takeThreads(session, found))) throw notStored()
 }
@@ -46,7 +46,7 @@ const bringPages = async (session: Session, pages = Number.POSITIVE_INFINITY) =>
   }
 }
 
-/** Brings whatever this device lacks, and takes away what was deleted. What can't be taken in now is looked for again. */
+/** Downloads what this device lacks, and removes what was deleted. Tries again in a minute if anything is still missing. */
 export const bringMissing = (session: Session): Promise<void> => {
   session.isBehind = true
   const work = async () => {
@@ -71,25 +71,25 @@ export const bringMissing = (session: Session): Promise<void> => {
 }
 
 /**
- * Follows which threads the cloud has, and which were deleted. Resolves when that is carried out here and the newest
- * threads have come; the others come after that.
+ * Follows which threads the cloud has, and which were deleted. Resolves when deletions are carried out here and the newest
+ * threads are merged; the others come later.
  */
 export const followThreads = async (session: Session) => {
   const keep = (field: 'buried' | 'versions') => (found: Record<string, number> | null) => {
     const before = session[field].size
     session[field] = new Map(Object.entries(found ?? {}))
-    // An erasure takes away even what came just after it.
+    // An erasure also deletes threads that were uploaded just after it, so they have to be uploaded again.
     if (session[field].size < before) session.isThinned = true
     if (!session.begun) return
     void bringMissing(session)
-    // The others hear that a deletion is carried out here.
+    // `sendSoon` also reports to the other devices that a deletion is carried out here.
     if (field === 'buried') services.sync?.sendSoon()
   }
   await Promise.all([follow(session, 'deletedThreads', keep('buried')), follow(session, 'versions', keep('versions'))])
   await bringPages(session, 1)
 }
 
-/** Brings all threads again, in case this device's copies were damaged. */
+/** Downloads all threads again, in case this device's copies are damaged. */
 export const bringAll = (session: Session) => {
   for (const thread of state.threads) if (thread.sentTs && !isApart(thread)) thread.sentTs = 1
   return bringPages(session)

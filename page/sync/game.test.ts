@@ -16,17 +16,17 @@ import {
 import { cloud } from './kit-cloud'
 
 /**
- * GAMES=20 STEPS=1500 SEED=7 node node_modules/vitest/vitest.mjs run --project unit page/sync/game plays more and longer,
- * and the same steps again.
+ * GAMES=20 STEPS=1500 SEED=7 node node_modules/vitest/vitest.mjs run --project unit page/sync/game plays more and longer games,
+ * and repeats the same ones.
  */
 const GAMES = Number(process.env.GAMES ?? 1)
 const STEPS = Number(process.env.STEPS ?? 300)
 const SEED = Number(process.env.SEED ?? 1 + (Date.now() % 100_000))
 const seeds = Array.from({ length: GAMES }, (_, game) => SEED + game)
-/** So many steps lie between two rests, at which everything has to be right. */
+/** How many steps are played between two checks. */
 const ROUND = 150
 
-/** So long others may take, on a machine that does much else. */
+/** How long the windows may take to agree, on a busy machine. */
 const PATIENCE = { timeout: 300_000 }
 
 let random = 0
@@ -41,17 +41,17 @@ const play = async (seed: number) => {
   random = seed
   const account = `ana${seed}`
   const browsers = ['a', 'b', 'c'].map(newBrowser)
-  // The first one has three windows.
+  // The first browser has three windows.
   const windows: Window[] = []
   for (const browser of [browsers[0], browsers[0], ...browsers]) windows.push(await openWindow(browser, account))
-  /** Every message that somebody was shown as stored, with its time, and those that were deleted knowingly, with files. */
+  /** The messages that were reported as stored, with their times, and the messages and files that were deleted on purpose. */
   const seen = new Map<string, number>()
   const deleted = new Set<string>()
   const forget = (threads: Thread[]) => {
     for (const { mid } of threads.flatMap(({ messages }) => messages)) deleted.add(mid)
     for (const key of threads.flatMap(filesOf)) deleted.add(key)
   }
-  /** The files of threads that were not on their way out, with the time. */
+  /** The files whose threads were reported as stored, with their times. */
   const attached = new Map<string, number>()
   const windowsOf = (window: Window) => windows.filter(({ browser }) => browser === window.browser)
   let step = 0
@@ -70,7 +70,7 @@ const play = async (seed: number) => {
     return save(window, thread, prompt, write(window, thread, { content: `reply ${step}` }))
   }
   const replies = new Map<Window, [thread: Thread, reply: ChatMessage]>()
-  /** Threads that somebody deleted in another window of the browser while they were answered. */
+  /** Threads that were deleted in another window of the browser while they were being answered. */
   const leaving = new Set<Thread>()
   const answer = async (window: Window) => {
     const [thread, reply] = replies.get(window) ?? []
@@ -125,9 +125,9 @@ const play = async (seed: number) => {
       return save(window, thread)
     },
     remove(window, thread) {
-      // Nobody acts in two windows at once: what the others showed was known too.
+      // The person has seen what the browser's other windows show, too.
       forget(windowsOf(window).flatMap(({ state }) => state.threads.filter(({ id }) => id === thread.id)))
-      // What its answer comes to from now on goes with it.
+      // The rest of a running answer is deleted too.
       for (const [{ browser }, [asked]] of replies)
         if (browser === window.browser && asked.id === thread.id) leaving.add(asked)
       return remove(window, thread)
@@ -141,7 +141,7 @@ const play = async (seed: number) => {
       return save(window, thread)
     },
   }
-  /** While a model answers, a tool's card comes before the answer, and then its result. */
+  /** While a model answers, a tool's card is inserted before the answer, and then gets its result. */
   const call = async () => {
     const asked = oneOf([...replies])
     if (!asked) return
@@ -187,7 +187,7 @@ const play = async (seed: number) => {
       windows[windows.indexOf(window)] = await openWindow(window.browser, account)
     },
   }
-  /** What happens once in many steps. */
+  /** What happens only once in many steps. */
   const rarely: Record<string, (window: Window) => unknown> = {
     async service() {
       cloud.skew = -below(3) * 1000
@@ -201,7 +201,7 @@ const play = async (seed: number) => {
       try {
         await window.sync.wipeCloud()
       } catch {
-        // The person is told of it.
+        // The person gets an error.
         return
       }
       forget(mine.flatMap(({ state }) => state.threads))
@@ -220,7 +220,7 @@ const play = async (seed: number) => {
       window.goOnline(true)
     }
     await settle(windows, PATIENCE)
-    // News may still have been on its way.
+    // Messages between windows may still have been on their way.
     await pause(600)
     await settle(windows, PATIENCE)
     const messages = windows.flatMap(({ state }) => state.threads).flatMap(thread => thread.messages)
@@ -229,7 +229,7 @@ const play = async (seed: number) => {
     const erased = (await cloud.live.get(`users/${account}/wipedTs`)) as number | null
     const lost = [...seen].filter(([mid, time]) => !held.has(mid) && !deleted.has(mid) && time > (erased ?? 0))
     expect(lost).toEqual([])
-    // Files lie where they were added, for as long as a thread shows them there.
+    // A browser keeps the files that were added there as long as a thread shows them, and no longer.
     const wrong = () =>
       browsers.flatMap(({ name, files }) => {
         const shown = windows.find(({ browser }) => browser.name === name)!.state.threads.flatMap(filesOf)
@@ -251,7 +251,7 @@ const play = async (seed: number) => {
     if (step % ROUND === ROUND - 1) await rest()
   }
   await rest()
-  // A device that is new to the account gets the same, and the cloud has nothing else.
+  // A new device gets the same threads, and the cloud has no others.
   const fresh = await openWindow(newBrowser('new'), account)
   windows.push(fresh)
   const { threads = {} } = (await cloud.live.get(`users/${account}`)) as { threads?: object }

@@ -7,16 +7,16 @@ import { isVirginThread } from '../threads/virgin'
 import { fromCloud } from './record'
 import type { Session } from './session'
 
-/** A Vault thread never hears of the cloud, nor does one that was, until it has found its way back there. */
+/** Whether a thread ignores the cloud: a Vault thread does, and one that is Synced again until its next upload. */
 export const isApart = (thread: Thread) => isVault(thread) || !!thread.unsent?.apart
 
-/** The thread that the cloud holds under this name. */
+/** Returns the thread that the cloud has stored as this tree. */
 export const threadOf = (syncId: string, tree: unknown): Thread => {
   const { fromTs, ...record } = fromCloud(tree) as Partial<Thread>
   return wholeThread({ ...record, syncId })
 }
 
-/** The same for what is taken in: one record that nobody can read holds up no other. */
+/** Like `threadOf`, but null if the record is damaged, so that it doesn't hold up the others. */
 const readThread = (syncId: string, tree: unknown): Thread | null => {
   try {
     return threadOf(syncId, tree)
@@ -26,30 +26,24 @@ const readThread = (syncId: string, tree: unknown): Thread | null => {
   }
 }
 
-/**
- * The fields that were changed here since the cloud last held the same; undefined when that never was. What is being saved
- * in this moment is not noted yet, and joined once it is.
- */
+/** The fields that were changed here since the last sync; undefined if there was none. Unsaved changes are merged later. */
 export const changedHere = ({ unsent, sentTs }: Thread) => (unsent && !sentTs ? unsent.fields : (unsent?.fields ?? {}))
 
-/**
- * The number that a thread from the cloud gets here: each window of this browser gives it the same, so that it stands on the
- * device once.
- */
-const firstNumber = ({ bornId, sentTs }: Thread) => bornId || sentTs!
+/** The id for a thread from the cloud: the same in each window of this browser, or the thread would be stored twice. */
+const localId = ({ bornId, sentTs }: Thread) => bornId || sentTs!
 
-/** The threads here by their names in the cloud. One that is apart has no news, and hides no other of the same name. */
+/** This device's threads by `syncId`. Of two with the same one, a thread that ignores the cloud isn't listed. */
 export const threadsByName = () => {
   const [apart, others] = [true, false].map(wanted => state.threads.filter(thread => isApart(thread) === wanted))
   return new Map([...apart, ...others].map(thread => [thread.syncId, thread]))
 }
 
-/** Merges what the cloud holds into the threads of this device. Answers whether that is stored. */
+/** Merges threads from the cloud into those of this device. Resolves to whether the device has stored them. */
 export const takeThreads = async (session: Session, found: [syncId: string, tree: unknown][]): Promise<boolean> => {
   const records = new Map(found.map(([syncId, tree]) => [syncId, readThread(syncId, tree)]))
   const before = threadsByName()
-  const births = new Set([...records].map(([syncId, record]) => !before.has(syncId) && record && firstNumber(record)))
-  // One that seems to be new may have got its name from another window just now.
+  const births = new Set([...records].map(([syncId, record]) => !before.has(syncId) && record && localId(record)))
+  // A thread that seems new may have just got its `syncId` from another window.
   await readAgain(state.threads.filter(({ id, bornId = id }) => births.has(bornId)))
   // Another account may be signed in by now.
   if (session.ended) return false
@@ -61,7 +55,7 @@ export const takeThreads = async (session: Session, found: [syncId: string, tree
     if (!record || (!thread && (record.updatedTs <= session.wiped || isVirginThread(record)))) {
       session.ignoredVersions.set(syncId, session.versions.get(syncId)!)
     } else if (!thread) {
-      record.id = firstNumber(record)
+      record.id = localId(record)
       while (threadById(record.id)) record.id++
       const copy = structuredClone(record)
       addThread(copy)
@@ -70,7 +64,7 @@ export const takeThreads = async (session: Session, found: [syncId: string, tree
   }
   const isStored = await storeThreads([...taken.keys()], thread => {
     const record = taken.get(thread)!
-    // Another window has just given it another name: these are not its news.
+    // Another window has just given the thread another `syncId`, so this record is about another thread.
     if (thread.syncId !== record.syncId) return false
     const { sentTs = 0, unsent } = thread
     const isNew = !known.has(record.syncId)
@@ -78,19 +72,19 @@ export const takeThreads = async (session: Session, found: [syncId: string, tree
     const isLatest = record.sentTs! > sentTs || session.versions.get(record.syncId!) === record.sentTs
     const isNews = record.sentTs === sentTs ? unsent || isNew : isLatest
     if (!isNews || session.ended || isApart(thread)) return false
-    // Where the cloud has gone back to a backup, what was written last stands.
+    // If the cloud was restored from a backup, the later copy wins.
     const changed = record.sentTs! < sentTs ? undefined : changedHere(thread)
     becomeThread(thread, { ...joinThreads(thread, record, changed), sentTs: record.sentTs })
     return true
   })
-  // What the cloud lacks goes up, whoever was to send it.
+  // Uploads what the cloud lacks, whichever window has changed it.
   if ([...taken.keys()].some(({ unsent }) => unsent)) services.sync?.sendSoon()
   return isStored
 }
 
 /**
- * Makes one of threads that have the same name in the cloud: two windows took it up in the same moment, or two devices
- * went on with a thread that a third one had deleted.
+ * Merges threads with the same `syncId`. That happens if two windows download a thread at the same time, or if two devices go on
+ * with a thread that a third one has deleted.
  */
 export const joinTwins = async () => {
   const known = new Map<string, Thread>()
@@ -102,12 +96,12 @@ export const joinTwins = async () => {
       continue
     }
     let isJoined = false
-    // Both as they stand on the device now: another window may just have given one of them another name.
+    // This also reads both again: another window may have just given one of them another `syncId`.
     const isStored = await storeThreads([thread, first], one => {
       const isAnswered = thread.messages.some(message => message.isStreaming)
       if (one !== first || first.syncId !== thread.syncId || isApart(first) || isAnswered) return false
       const { sentTs, ...joined } = joinThreads(first, thread)
-      // Nobody can tell any more what the cloud has of it.
+      // It is unknown what the cloud has of this, so all of it is uploaded.
       becomeThread(first, { ...joined, unsent: {} } as Thread)
       isJoined = true
       return true

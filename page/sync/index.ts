@@ -16,7 +16,7 @@ import './account'
 const twinOf = (thread: Thread) =>
   state.threads.find(one => one !== thread && one.syncId && one.syncId === thread.syncId)
 
-/** The window that shows the deleted thread goes first, and of the others only one finds a draft. */
+/** Moves a deleted thread's draft to another thread, unless another window has. The window that shows the thread goes first. */
 const keepDraft = (thread: Thread) =>
   afterDeletion(async () => {
     if (!hasDraft(thread.id)) return
@@ -45,7 +45,7 @@ onNewsOf((thread, gone) => {
   void keepDraft(thread)
 })
 
-/** How long the page waits for the cloud, in ms. The rest arrives while people work, or goes when they are back. */
+/** How long a sign-in or sign-out waits for the cloud, in ms. The rest is synced in the background, or after the next sign-in. */
 const PATIENCE = 8000
 
 const patiently = (work?: Promise<void>) => Promise.race([work, new Promise(done => setTimeout(done, PATIENCE))])

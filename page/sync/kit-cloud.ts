@@ -13,11 +13,11 @@ import { openStore, type Store } from '../../service/store'
 export const cloud = {
   live: undefined as unknown as LiveDatabase,
   port: 0,
-  /** By how much its clock is wrong. */
+  /** How far the service's clock is off, in ms. */
   skew: 0,
   /** The connections since its start. */
   sockets: new Set<Socket>(),
-  /** Ends it as a power failure does, and starts it again: what was not stored by then is lost. */
+  /** Stops the service as a power failure does, and starts it again: what was not stored by then is lost. */
   restart: async () => {},
 }
 
@@ -36,7 +36,7 @@ const storeOfRun = (store: Store, run: { isOver: boolean }) => {
   return { execute: living(execute.bind(store)), batch: living(batch.bind(store)) } as unknown as Store
 }
 
-/** Answers how to end it. */
+/** Starts the service, and returns a function that stops it. */
 export const startCloud = async () => {
   const folder = mkdtempSync(join(tmpdir(), 'sync-'))
   const store = await openStore(folder)

@@ -22,7 +22,7 @@ export const prepare = () => {
     vi.stubGlobal('navigator', { userAgent: 'test' })
     vi.stubGlobal('addEventListener', () => {})
     vi.stubGlobal('document', { hidden: true, addEventListener() {}, documentElement: {}, querySelector: () => null })
-    // Broken connections and full disks are part of the play.
+    // Broken connections and full disks are part of the tests.
     setLogLevel('silent')
   })
   afterAll(async () => {
@@ -35,20 +35,20 @@ export const prepare = () => {
 export interface Browser {
   name: string
   disk: Map<string, string>
-  /** Its small values. */
+  /** The local storage. */
   kept: Map<string, string>
   /** The keys of the files that it keeps. */
   files: Set<string>
-  /** It does one thing after the other, as the browser's database does, each in so many milliseconds at most. */
+  /** The database does one thing after the other, each within `slowness` ms. */
   line: Promise<unknown>
   slowness: number
-  /** What one window says reaches the others so many milliseconds late at most. */
+  /** A message between windows is delayed by up to this many ms. */
   lateness: number
-  /** It does nothing for now. */
+  /** The database doesn't answer for now. */
   held: boolean
-  /** It takes no more records. */
+  /** The disk is full. */
   full: boolean
-  /** By how much the clock is wrong. */
+  /** How far the clock is off, in ms. */
   skew: number
 }
 
@@ -65,7 +65,7 @@ export const newBrowser = (name: string): Browser => ({
   skew: 0,
 })
 
-/** The browser's database, for one window. A closed window does nothing any more, whatever it was about to. */
+/** The browser's database, for one window. Once the window is closed, nothing that it had begun is carried out. */
 const storageOf = (browser: Browser, isClosed: () => boolean) => {
   const { disk } = browser
   const running = <T>(work: () => T): Promise<T> =>
@@ -121,7 +121,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
   const app = initializeApp({ databaseURL: 'http://localhost?ns=test' }, `window${apps++}`)
   const db = client.getDatabase(app)
   client.connectDatabaseEmulator(db, '127.0.0.1', cloud.port, { mockUserToken: uid })
-  // A page that finds no connection at once starts without one, which here is the play of a few tests only.
+  // Waits for the connection, or the page would start offline, which only a few tests want.
   await new Promise<void>(done => {
     client.onValue(client.ref(db, '.info/connected'), connected => void (connected.val() && done()))
   })
@@ -208,7 +208,7 @@ export const openWindow = async (browser: Browser, uid: string) => {
     ...messages,
     setThreadKind,
     takeFromCloud,
-    /** While they are shut, what other windows of this browser say waits. */
+    /** While `areShut` is set, messages from other windows of this browser have to wait. */
     ears,
     online: true,
     goOnline(online: boolean) {
@@ -216,13 +216,13 @@ export const openWindow = async (browser: Browser, uid: string) => {
       if (online) client.goOnline(db)
       else client.goOffline(db)
     },
-    /** Out and in again, whatever goes on. */
+    /** Signs out and in again, whatever is running. */
     signOut() {
       services.sync!.syncStop()
       clearAccountState()
       return signIn()
     },
-    /** Without a word, as when the power fails. */
+    /** Closes the window without any event, as when the power fails. */
     async close() {
       closed = true
       for (const channel of channels) channel.close()
@@ -240,22 +240,22 @@ const isApart = ({ kind, unsent }: Thread) => kind === 'cofre' || !!unsent?.apar
 
 const plain = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 
-/** The threads that this window shows and those that its browser keeps, by their number there. */
+/** The threads that a window shows, and those that its browser has stored, by id. */
 const shownAndStored = ({ browser: { disk }, state, readRecord, stepsKey }: Window) => {
   const prefix = `pendrel-threads:${state.currentUser!.userId}/`
   const keys = [...disk.keys()].filter(key => key.startsWith(prefix))
   const records = keys.map(key => readRecord(key, disk.get(key), disk.get(stepsKey(key)))!.record)
-  const byNumber = (threads: Thread[]) => Object.fromEntries(threads.map(thread => [thread.id, thread]))
-  return [byNumber(plain(state.threads)), byNumber(plain(records))]
+  const byId = (threads: Thread[]) => Object.fromEntries(threads.map(thread => [thread.id, thread]))
+  return [byId(plain(state.threads)), byId(plain(records))]
 }
 
-/** Fails unless every window shows the same, all of it is sent, and all is stored as it is shown. */
+/** Fails unless all windows show the same, and everything is stored and synced. */
 const expectRest = (windows: Window[]) => {
   for (const window of windows) {
     const [shown, stored] = shownAndStored(window)
     expect(shown, window.browser.name).toEqual(stored)
     expect(Object.keys(shown)).toHaveLength(window.state.threads.length)
-    // Nothing waits to be deleted.
+    // No deletion is waiting.
     expect([...window.browser.disk.keys()].filter(key => key.startsWith('pendrel-deletions:'))).toEqual([])
   }
   const synced = windows.map(({ state }) => state.threads.filter(thread => !isApart(thread)))
@@ -264,7 +264,7 @@ const expectRest = (windows: Window[]) => {
     const names = threads.map(({ syncId }) => syncId)
     expect(names).toHaveLength(new Set(names).size)
   }
-  // Where a thread is private it went its own way.
+  // A thread that is private in one window may differ in the others.
   const apart = new Set(windows.flatMap(({ state }) => state.threads.filter(isApart).map(({ syncId }) => syncId)))
   const contents = synced.map((threads, at) => {
     const common = threads
@@ -284,7 +284,7 @@ export const say = (window: Window, thread: Thread, content: string) => {
   return window.saveThread(thread)
 }
 
-/** A new thread, which goes its way from here. */
+/** Creates a thread with a first message. */
 export const write = async (window: Window) => {
   const thread = window.wholeThread({ id: window.newId(), title: 'thread', kind: 'sync' })
   window.addThread(thread)
@@ -292,11 +292,11 @@ export const write = async (window: Window) => {
   return thread
 }
 
-/** A new thread, on all of these windows. */
+/** Creates a thread, and waits until all of these windows have it. */
 export const begin = async (window: Window, ...others: Window[]) => {
   const thread = await write(window)
   await settle([window, ...others])
-  // What it has set off is over.
+  // Lets the work that follows a sync finish.
   await pause(100)
   return thread
 }
@@ -304,7 +304,7 @@ export const begin = async (window: Window, ...others: Window[]) => {
 export const remove = (window: Window, thread: Thread) =>
   Promise.all([window.takeFromCloud(thread), window.dropThread(thread)])
 
-/** Marks a message as one that still arrives, as the page does: that is never stored. */
+/** Marks a message as being written, as the page does. This mark is never stored. */
 export const growing = (message: ChatMessage) =>
   Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
 

@@ -19,12 +19,12 @@ import {
 import { cloud } from './kit-cloud'
 
 /**
- * Rare moments, forced: a window whose news from the other windows are late, a slow disk, a service whose clock is set
- * back. In each of them a device once stayed without a thread or a message for good, or kept one too many.
+ * Forces rare races, with late messages between windows, a slow disk, or a service whose clock is set back. Each could make a
+ * device lose a thread or a message for good, or keep one too many.
  */
 prepare()
 
-test('a thread that came back and is deleted again at once goes everywhere', async () => {
+test('a thread that came back after a deletion and is deleted again at once is gone everywhere', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'again'), await openWindow(newBrowser('phone'), 'again')]
   const thread = await begin(desk, phone)
@@ -45,44 +45,47 @@ test('a thread that came back and is deleted again at once goes everywhere', asy
   await phone.close()
 })
 
-test.each(['sync', 'cofre'] as const)('what one window deletes in vain comes back, by whichever: %s', async kind => {
-  const browser = newBrowser(`desk ${kind}`)
-  const [one, other] = [await openWindow(browser, `vain-${kind}`), await openWindow(browser, `vain-${kind}`)]
-  const phone = await openWindow(newBrowser(`phone ${kind}`), `vain-${kind}`)
-  const thread = await begin(one, other, phone)
-  thread.kind = kind
-  await one.saveThread(thread)
-  await pause(200)
-  // The first window deletes it offline and closes. The second finds that it was written in, before it hears of that.
-  one.goOnline(false)
-  other.goOnline(false)
-  other.ears.areShut = true
-  await remove(one, thread)
-  await one.close()
-  await say(phone, phone.state.threads[0], 'more')
-  await settle([phone])
-  const { get } = other.live
-  other.live.get = async (...place) => {
-    const found = await get(...place)
-    if (kind === 'sync' && !browser.held && other.ears.areShut) {
-      browser.held = true
-      other.ears.areShut = false
-      void pause(30).then(() => (browser.held = false))
-      await pause(10)
+test.each(['sync', 'cofre'] as const)(
+  'a thread that was changed elsewhere comes back, whichever window carries out its deletion: %s',
+  async kind => {
+    const browser = newBrowser(`desk ${kind}`)
+    const [one, other] = [await openWindow(browser, `vain-${kind}`), await openWindow(browser, `vain-${kind}`)]
+    const phone = await openWindow(newBrowser(`phone ${kind}`), `vain-${kind}`)
+    const thread = await begin(one, other, phone)
+    thread.kind = kind
+    await one.saveThread(thread)
+    await pause(200)
+    // The first window deletes the thread offline and closes. The second one finds the phone's message before it hears of that.
+    one.goOnline(false)
+    other.goOnline(false)
+    other.ears.areShut = true
+    await remove(one, thread)
+    await one.close()
+    await say(phone, phone.state.threads[0], 'more')
+    await settle([phone])
+    const { get } = other.live
+    other.live.get = async (...place) => {
+      const found = await get(...place)
+      if (kind === 'sync' && !browser.held && other.ears.areShut) {
+        browser.held = true
+        other.ears.areShut = false
+        void pause(30).then(() => (browser.held = false))
+        await pause(10)
+      }
+      return found
     }
-    return found
-  }
-  other.goOnline(true)
-  await pause(200)
-  other.ears.areShut = false
-  await pause(300)
-  await settle([other, phone])
-  expect(other.state.threads.map(textsOf)).toEqual([['first', 'more']])
-  await other.close()
-  await phone.close()
-})
+    other.goOnline(true)
+    await pause(200)
+    other.ears.areShut = false
+    await pause(300)
+    await settle([other, phone])
+    expect(other.state.threads.map(textsOf)).toEqual([['first', 'more']])
+    await other.close()
+    await phone.close()
+  },
+)
 
-test('a window that slept takes no thread for another one', async () => {
+test('a window that was asleep does not mix up a thread with its former private copy', async () => {
   const browser = newBrowser('desk')
   const [asleep, desk] = [await openWindow(browser, 'asleep'), await openWindow(browser, 'asleep')]
   const phone = await openWindow(newBrowser('phone'), 'asleep')
@@ -95,7 +98,7 @@ test('a window that slept takes no thread for another one', async () => {
   await say(phone, copy, 'more')
   await settle([phone])
   await pause(100)
-  // Back among the Synced ones, it is a thread of its own.
+  // Synced again, it is a thread of its own.
   thread.kind = 'sync'
   await desk.saveThread(thread)
   await settle([desk, phone])
@@ -112,7 +115,7 @@ test('a window that slept takes no thread for another one', async () => {
   for (const window of [asleep, desk, phone]) await window.close()
 })
 
-test('what was only tried to be sent is never taken for what the cloud has', async () => {
+test('a version that the cloud has refused is never taken for the one that it has', async () => {
   const browser = newBrowser('desk')
   const [desk, other] = [await openWindow(browser, 'tried'), await openWindow(browser, 'tried')]
   const phone = await openWindow(newBrowser('phone'), 'tried')
@@ -125,7 +128,7 @@ test('what was only tried to be sent is never taken for what the cloud has', asy
     // The other window is faster.
     if (tries === 1) await settle([desk, other, phone])
     if (tries !== 2) return update(...change)
-    // And then the phone, of which this window hears only after it has seen its own attempt.
+    // Then the phone is faster, and this window hears of that only after it has seen its own attempt.
     desk.goOnline(false)
     const sent = update(...change)
     await say(phone, copy, 'phone')
@@ -142,7 +145,7 @@ test('what was only tried to be sent is never taken for what the cloud has', asy
   for (const window of [desk, other, phone]) await window.close()
 })
 
-test('the clock of the service may be set back', async () => {
+test('sync goes on after the clock of the service was set back', async () => {
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'back'), await openWindow(newBrowser('phone'), 'back')]
   const thread = await begin(desk, phone)
   cloud.skew = -1000
@@ -155,13 +158,13 @@ test('the clock of the service may be set back', async () => {
   await phone.close()
 })
 
-test('records from before there were versions', async () => {
+test('threads from before there were versions are synced', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'old'), await openWindow(newBrowser('phone'), 'old')]
   const thread = await begin(desk, phone)
   await phone.close()
   await desk.close()
-  // What an earlier build left in the cloud and on the device.
+  // What an older version left in the cloud and on the device.
   const time = Date.now()
   await cloud.live.update({ [`users/old/threads/${thread.syncId}/sentTs`]: time, 'users/old/versions': null })
   for (const [key, value] of browser.disk)
@@ -179,7 +182,7 @@ test('records from before there were versions', async () => {
   await fresh.close()
 })
 
-test('a thread whose number is taken stands on the device once, however often it is written meanwhile', async () => {
+test('a new thread whose id is taken is stored once, even if it is written twice at the same time', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'number'), await openWindow(browser, 'number')]
   other.ears.areShut = true
@@ -202,7 +205,7 @@ test('a thread whose number is taken stands on the device once, however often it
   }
 })
 
-test('a deletion is carried out, whatever another window writes in that moment', async () => {
+test('a deletion is carried out even if another window writes the thread at the same time', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'moment'), await openWindow(newBrowser('phone'), 'moment')]
   await begin(desk, phone)
@@ -220,7 +223,7 @@ test('a deletion is carried out, whatever another window writes in that moment',
   await phone.close()
 })
 
-test('a deletion stands when another window has said nothing new in the thread', async () => {
+test('a thread stays deleted if another window has only changed its tags', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'unheard'), await openWindow(browser, 'unheard')]
   await begin(one, other)
@@ -236,7 +239,7 @@ test('a deletion stands when another window has said nothing new in the thread',
   await other.close()
 })
 
-test('a deletion stands when another window is being answered there, and just sending what was asked', async () => {
+test('a thread stays deleted if another window is just uploading a prompt that is being answered there', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'sending'), await openWindow(browser, 'sending')]
   const thread = await begin(one, other)
@@ -267,7 +270,7 @@ test('a deletion stands when another window is being answered there, and just se
   await other.close()
 })
 
-test('nothing outlives the erasing of the account, whatever another window has just written', async () => {
+test('an erasure of the account removes all threads, even one that another window has just written', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'erased'), await openWindow(newBrowser('phone'), 'erased')]
   await begin(desk, phone)
@@ -281,7 +284,7 @@ test('nothing outlives the erasing of the account, whatever another window has j
   await phone.close()
 })
 
-test('a window that hears late of a new name takes no thread twice', async () => {
+test('a window that hears late of a new `syncId` does not duplicate the thread', async () => {
   const browser = newBrowser('desk')
   const [desk, late] = [await openWindow(browser, 'name'), await openWindow(browser, 'name')]
   const phone = await openWindow(newBrowser('phone'), 'name')
@@ -305,7 +308,7 @@ test('a window that hears late of a new name takes no thread twice', async () =>
   for (const window of [desk, late, phone, again]) await window.close()
 })
 
-test('a thread that another window has in an earlier version is taken in as the cloud has it', async () => {
+test('a new version of a thread is merged even if another window has stored an earlier one', async () => {
   const browser = newBrowser('desk')
   const [desk, late] = [await openWindow(browser, 'fields'), await openWindow(browser, 'fields')]
   const phone = await openWindow(newBrowser('phone'), 'fields')
@@ -313,7 +316,7 @@ test('a thread that another window has in an earlier version is taken in as the 
   late.goOnline(false)
   await begin(phone, desk)
   desk.goOnline(false)
-  // As when its folder was deleted: that is no change by a person, and has no later time.
+  // As when its folder is deleted: this stores the thread without a later `updatedTs`.
   const [thread] = phone.state.threads
   thread.folder = 'other'
   await phone.storeThread(thread)
@@ -329,7 +332,7 @@ test('a thread that another window has in an earlier version is taken in as the 
   for (const window of [desk, late, phone]) await window.close()
 })
 
-test('a thread that was deleted in one window and made private in another hides no news of the other copy', async () => {
+test('a thread that was deleted in one window and made private in another still syncs its other copy', async () => {
   const browser = newBrowser('desk')
   const [desk, other] = [await openWindow(browser, 'both'), await openWindow(browser, 'both')]
   const phone = await openWindow(newBrowser('phone'), 'both')
@@ -339,7 +342,7 @@ test('a thread that was deleted in one window and made private in another hides 
   await remove(desk, thread)
   await say(phone, phone.state.threads[0], 'more')
   await settle([phone])
-  // Without it, the copy that comes back has another number here.
+  // Without `bornId`, the copy that comes back gets another id here.
   await cloud.live.update({ [`users/both/threads/${thread.syncId}/bornId`]: null })
   desk.goOnline(true)
   await vi.waitFor(() => expect(desk.state.threads).toHaveLength(1))
@@ -358,7 +361,7 @@ test('a thread that was deleted in one window and made private in another hides 
   await phone.close()
 })
 
-test('two windows that change different fields in one moment lose neither', async () => {
+test('changes of different fields in two windows at the same time are both kept', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'fields-two'), await openWindow(browser, 'fields-two')]
   const thread = await begin(one, other)
@@ -376,7 +379,7 @@ test('two windows that change different fields in one moment lose neither', asyn
   await other.close()
 })
 
-test('an instruction that is written in three places says what all do, also where nobody heard that it had arrived', async () => {
+test('instructions from three windows are combined, even if the confirmation of an upload was lost', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'said'), await openWindow(browser, 'said')]
   const phone = await openWindow(newBrowser('phone'), 'said')
@@ -386,7 +389,7 @@ test('an instruction that is written in three places says what all do, also wher
     thread.directive = directive
     return window.saveThread(thread)
   }
-  // The phone sends its own before it has taken in what came, and never hears that it arrived.
+  // The phone uploads its text before it has merged the others, and never gets the confirmation.
   const { get, update } = phone.live
   let sent = () => {}
   const isSent = new Promise<void>(done => (sent = done))
@@ -406,14 +409,14 @@ test('an instruction that is written in three places says what all do, also wher
   await write(phone, 'c')
   await settle([one, other, phone])
   expect(phone.state.threads[0].directive!.split('\n\n').sort()).toEqual(['a', 'b', 'c'])
-  // What was made from all that stands there takes its place.
+  // A text that was written over the combined one replaces it.
   await write(other, 'd')
   await settle([one, other, phone])
   expect(phone.state.threads[0].directive).toBe('d')
   for (const window of [one, other, phone]) await window.close()
 })
 
-test('what is being written, and saved with the next pause, outlasts the news of another window', async () => {
+test('an edit that is not saved yet survives news from another window', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'written'), await openWindow(browser, 'written')]
   const thread = await begin(one, other)
@@ -429,7 +432,7 @@ test('what is being written, and saved with the next pause, outlasts the news of
   await other.close()
 })
 
-test('an answer that ends after a logout and a new sign-in is shown whole', async () => {
+test('an answer that ends after signing out and in again is shown in full', async () => {
   const desk = await openWindow(newBrowser('desk'), 'logout')
   const thread = await begin(desk)
   const reply = growing(desk.newMessage({ role: 'ai', content: 'half', ts: Date.now() }))
@@ -446,7 +449,7 @@ test('an answer that ends after a logout and a new sign-in is shown whole', asyn
   await desk.close()
 })
 
-test('whoever signs out and in again while their threads are being read has all that is theirs', async () => {
+test('signing out and in again while threads are being loaded loses nothing', async () => {
   const desk = await openWindow(newBrowser('desk'), 'hasty')
   await begin(desk)
   await newFolder(desk, 'f_1')
@@ -460,7 +463,7 @@ test('whoever signs out and in again while their threads are being read has all 
   await desk.close()
 })
 
-test('a thread that came back under a lower version, after an erasure, is taken in and goes on', async () => {
+test('a thread that comes back with a lower version after an erasure is merged and stays in sync', async () => {
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'lower'), await openWindow(newBrowser('phone'), 'lower')]
   const thread = await begin(desk, phone)
   const version = thread.sentTs! - 500
@@ -479,7 +482,7 @@ test('a thread that came back under a lower version, after an erasure, is taken 
   await phone.close()
 })
 
-test('what was written last stands where the cloud goes back to a backup', async () => {
+test('the latest changes survive when the cloud is restored from a backup', async () => {
   const desk = await openWindow(newBrowser('desk'), 'backup')
   const thread = await begin(desk)
   const places = ['threads', 'versions'].map(part => `users/backup/${part}/${thread.syncId}`)
@@ -494,7 +497,7 @@ test('what was written last stands where the cloud goes back to a backup', async
 })
 
 test.each(['renamed', 'made private'])(
-  'what is %s while its sending waits for the connection is so afterwards',
+  'a thread that is %s while its upload waits for the connection stays so',
   async change => {
     const [desk, phone] = [await openWindow(newBrowser('desk'), change), await openWindow(newBrowser('phone'), change)]
     const thread = await begin(desk, phone)
@@ -508,7 +511,7 @@ test.each(['renamed', 'made private'])(
       await answered
       return get(...place)
     }
-    // It is asked for twice: to be taken in, and to be sent.
+    // The cloud's copy is read twice: for the download, and for the upload.
     await say(phone, copy, 'more')
     await vi.waitFor(() => expect(asked).toBe(1))
     thread.title = 'one'
@@ -531,7 +534,7 @@ test.each(['renamed', 'made private'])(
   },
 )
 
-test('what is sent while it is being saved takes back nothing that others changed', async () => {
+test('uploading a thread while it is being saved does not undo the changes of others', async () => {
   const followers: (() => void)[] = []
   const addEventListener = (_: string, follow: () => void) => followers.push(follow)
   vi.stubGlobal('document', { ...document, addEventListener })
@@ -557,40 +560,37 @@ test('what is sent while it is being saved takes back nothing that others change
   await phone.close()
 })
 
-test.each(['new', 'known'])(
-  'what reached the cloud unheard takes back nothing that was changed since: %s',
-  async kind => {
-    const [account, browser] = [`unheard-${kind}`, newBrowser('desk')]
-    const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]
-    const known = kind === 'known' && (await begin(desk, phone))
-    const { update } = desk.live
-    desk.live.update = async (...change) => {
-      await update(...change)
-      return new Promise(() => {})
-    }
-    const thread = known || desk.wholeThread({ id: desk.newId(), kind: 'sync' })
-    if (!known) desk.addThread(thread)
-    thread.title = 'one'
-    await say(desk, thread, 'more')
-    await vi.waitFor(() => expect(phone.state.threads).toMatchObject([{ title: 'one' }]))
-    desk.goOnline(false)
-    thread.title = 'other'
-    await desk.saveThread(thread)
-    // The phone is later, however well the two clocks agree.
-    await pause(100)
-    await say(phone, phone.state.threads[0], 'last')
-    await settle([phone])
-    await desk.close()
-    const again = await openWindow(browser, account)
-    await settle([again, phone])
-    expect(phone.state.threads).toMatchObject([{ title: 'other' }])
-    expect(textsOf(phone.state.threads[0]).slice(-2)).toEqual(['more', 'last'])
-    await again.close()
-    await phone.close()
-  },
-)
+test.each(['new', 'known'])('an upload whose confirmation was lost does not undo later changes: %s', async kind => {
+  const [account, browser] = [`unheard-${kind}`, newBrowser('desk')]
+  const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]
+  const known = kind === 'known' && (await begin(desk, phone))
+  const { update } = desk.live
+  desk.live.update = async (...change) => {
+    await update(...change)
+    return new Promise(() => {})
+  }
+  const thread = known || desk.wholeThread({ id: desk.newId(), kind: 'sync' })
+  if (!known) desk.addThread(thread)
+  thread.title = 'one'
+  await say(desk, thread, 'more')
+  await vi.waitFor(() => expect(phone.state.threads).toMatchObject([{ title: 'one' }]))
+  desk.goOnline(false)
+  thread.title = 'other'
+  await desk.saveThread(thread)
+  // The phone's change has to be the later one, even if the clocks differ a little.
+  await pause(100)
+  await say(phone, phone.state.threads[0], 'last')
+  await settle([phone])
+  await desk.close()
+  const again = await openWindow(browser, account)
+  await settle([again, phone])
+  expect(phone.state.threads).toMatchObject([{ title: 'other' }])
+  expect(textsOf(phone.state.threads[0]).slice(-2)).toEqual(['more', 'last'])
+  await again.close()
+  await phone.close()
+})
 
-test('a thread that gets its name from another window stands once, also while it is written in', async () => {
+test('a thread that another window has uploaded is not duplicated while it is being edited here', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'once'), await openWindow(browser, 'once')]
   one.goOnline(false)
@@ -616,7 +616,7 @@ test('a thread that gets its name from another window stands once, also while it
   await other.close()
 })
 
-test('whoever erases the account unaware of an erasing by a fast clock is followed by all devices too', async () => {
+test('all devices carry out an erasure even if one with a fast clock has erased the account before', async () => {
   const browser = newBrowser('desk')
   const [desk, phone] = [await openWindow(browser, 'fast'), await openWindow(newBrowser('phone'), 'fast')]
   phone.goOnline(false)
@@ -632,7 +632,7 @@ test('whoever erases the account unaware of an erasing by a fast clock is follow
   for (const window of [desk, phone, tablet]) await window.close()
 })
 
-test('two windows that change the folders in one moment lose nothing', async () => {
+test('folder changes in two windows at the same time are all kept', async () => {
   const browser = newBrowser('desk')
   const [one, other] = [await openWindow(browser, 'projects'), await openWindow(browser, 'projects')]
   const changes = [newFolder(one, 'f_1'), newFolder(one, 'f_2'), newFolder(other, 'f_3'), removeFolder(other, 'lazer')]
@@ -646,7 +646,7 @@ test('two windows that change the folders in one moment lose nothing', async () 
   await other.close()
 })
 
-test('a folder whose icon has an old name in the cloud leaves two windows at rest', async () => {
+test('an old icon name in the cloud does not make two windows overwrite each other forever', async () => {
   const browser = newBrowser('desk')
   const one = await openWindow(browser, 'icons')
   const old = { name: 'old', icon: 'fa-gamepad', color: '', updatedTs: Date.now() }
@@ -662,7 +662,7 @@ test('a folder whose icon has an old name in the cloud leaves two windows at res
   await other.close()
 })
 
-test('before its kind is chosen a thread stays here, and what earlier programs sent of it goes with the choice', async () => {
+test('a thread stays here until its kind is chosen, and making it private deletes what older versions sent', async () => {
   const browser = newBrowser('desk')
   const [desk, other] = [await openWindow(browser, 'unchosen'), await openWindow(browser, 'unchosen')]
   const phone = await openWindow(newBrowser('phone'), 'unchosen')
@@ -682,7 +682,7 @@ test('before its kind is chosen a thread stays here, and what earlier programs s
 
   const sentTs = Date.now()
   const old = { title: 'old', sentTs, updatedTs: sentTs, attachments }
-  // Neither window knows what the other one calls it.
+  // Neither window hears which id the other one gives the thread.
   for (const { ears } of [desk, other]) ears.areShut = true
   await cloud.live.update({ 'users/unchosen/threads/vx_old': old, 'users/unchosen/versions/vx_old': sentTs })
   const named = ({ state }: Window) => state.threads.find(({ title }) => title === 'old')
@@ -694,7 +694,7 @@ test('before its kind is chosen a thread stays here, and what earlier programs s
   await settle(windows)
   expect(windows.map(one => named(one)?.kind)).toEqual(['cofre', 'cofre', undefined])
 
-  // Once something was said in it, the other devices keep what they have.
+  // Once a prompt was sent, the other devices keep what they have.
   desk.setThreadKind(said, 'cofre')
   await say(desk, said, 'private')
   await settle(windows)
@@ -703,7 +703,7 @@ test('before its kind is chosen a thread stays here, and what earlier programs s
 })
 
 test.each(['new', 'known'])(
-  'a thread goes for good though its last answer was never heard to arrive: %s',
+  'a deleted thread stays deleted on a device that missed the confirmation of its last upload: %s',
   async kind => {
     const account = `arrived-${kind}`
     const browser = newBrowser('phone')
@@ -729,7 +729,7 @@ test.each(['new', 'known'])(
   },
 )
 
-test('a deletion that is taken back has taken no file, though its window has closed meanwhile', async () => {
+test('a thread that comes back after a deletion has its files, even if the window was closed meanwhile', async () => {
   const browser = newBrowser('phone')
   const [desk, phone] = [await openWindow(newBrowser('desk'), 'files'), await openWindow(browser, 'files')]
   const give = (thread: Thread, storageId: string) => {
@@ -738,12 +738,12 @@ test('a deletion that is taken back has taken no file, though its window has clo
     return phone.saveThread(thread)
   }
   const [kept, gone] = [await begin(phone, desk), await begin(phone, desk)]
-  // As a private branch shows the pictures of its origin.
+  // Both threads show one file, as a private branch and its origin may.
   await Promise.all([give(kept, 'kept'), give(gone, 'gone'), give(gone, 'shared'), give(kept, 'shared')])
   await settle([desk, phone])
   phone.goOnline(false)
   await Promise.all([remove(phone, kept), remove(phone, gone)])
-  // Longer than any window takes to hear of it.
+  // Longer than any window takes to hear of the deletion.
   await pause(1500)
   await say(desk, desk.state.threads.find(({ syncId }) => syncId === kept.syncId)!, 'more')
   await phone.close()
@@ -756,7 +756,7 @@ test('a deletion that is taken back has taken no file, though its window has clo
 })
 
 test.each(['offline', 'signed out', 'away for long'])(
-  'what hung on a deleted thread waits for a device that may still write there: %s',
+  'the files of a deleted thread are kept until no device can still write there: %s',
   async where => {
     const [account, browser] = [`follows-${where}`, newBrowser('desk')]
     const [desk, phone] = [await openWindow(browser, account), await openWindow(newBrowser('phone'), account)]

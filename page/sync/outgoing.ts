@@ -10,26 +10,23 @@ import { changedHere, takeThreads, threadOf } from './incoming'
 import { toCloud } from './record'
 import { notStored, type Session } from './session'
 
-/** Whether a thread goes to the cloud. Until its person has chosen that, nothing of it does: neither files nor a name. */
+/** Whether a thread may be uploaded. Before its kind is chosen, nothing of it is, not even a file's name. */
 export const isSyncable = (thread: Thread) =>
   !isVault(thread) &&
   !needsKind(thread) &&
-  // A guest's copy of somebody else's room goes up with the save that ends the session.
+  // A guest's copy of a room's thread is uploaded by the save that ends the session.
   !(thread.coopGuest && services.coop?.coopIsActive(thread))
 
 const nameOf = (uid: string, time: number, rest: string) => `vx_${uid.slice(0, 6) || 'x'}_${time.toString(36)}_${rest}`
 
 const newName = (uid: string) => nameOf(uid, Date.now(), Math.random().toString(36).slice(2, 9))
 
-/**
- * The first name of a thread, which is the same whoever gives it: two windows may do so in one moment, and a full device may
- * forget it.
- */
+/** A thread's first `syncId`. It is derived from the thread, so that another window, or a second try, comes to the same. */
 const firstName = (uid: string, { id, bornId = id, messages }: Thread) => nameOf(uid, bornId, printOf(messages[0]?.mid))
 
 /**
- * Gives a thread its name in the cloud, the same in all windows of this browser. One that was a Vault thread meanwhile
- * keeps its old name only if the cloud's copy still is the one that it left there; else that comes as a thread of its own.
+ * Gives a thread its `syncId`, the same in all windows of this browser. A thread that was private meanwhile keeps its old one
+ * only if the cloud's copy hasn't changed since. Otherwise, that copy becomes a thread of its own.
  */
 const nameThread = async (session: Session, thread: Thread) => {
   const { syncId, sentTs, code, unsent } = thread
@@ -45,13 +42,13 @@ const nameThread = async (session: Session, thread: Thread) => {
     }
     if (!thread.syncId) {
       thread.syncId = syncId ? newName(session.uid) : firstName(session.uid, thread)
-      // Whatever the cloud will hold under it begins with this state, even if nobody hears that it has arrived.
+      // From here on, changes are noted by field: the cloud may receive this state without a confirmation reaching this device.
       thread.unsent = { fields: {} }
     }
     thread.bornId ??= thread.id
     return true
   })
-  // Without its name on the device, it would go up once more under another one after the next start.
+  // If the `syncId` isn't stored, the next start may upload the thread again under another one.
   if (!isStored) {
     Object.assign(thread, { syncId, sentTs, code, unsent })
     throw notStored()
@@ -59,7 +56,7 @@ const nameThread = async (session: Session, thread: Thread) => {
   return thread.syncId!
 }
 
-/** The thread as it goes up: a reply that still arrives follows when it is whole. */
+/** The thread as it is uploaded: without replies that are still being written. */
 const copyOf = (thread: Thread): Thread =>
   wholeThread(
     JSON.parse(JSON.stringify({ ...thread, messages: thread.messages.filter(message => !message.isStreaming) })),
@@ -71,30 +68,30 @@ const isTooBig = (record: object) => {
   return text.length > 3_000_000 && new TextEncoder().encode(text).length > 10_000_000
 }
 
-/** From now on the cloud may hold what is being sent, even if this device never hears of it. */
+/** Notes the hashes of what is being sent, since the cloud may hold that from now on, even without a confirmation. */
 const noteAttempt = (thread: Thread, sent: Thread) => {
   const { fields = {} } = thread.unsent ?? {}
   for (const field of Object.keys(fields)) {
-    // A text that others have a part in isn't this device's to replace.
+    // A text that was merged with somebody else's is left out, or this device would replace it as if it were its own.
     if (typeof sent[field] === 'string' && sent[field] !== thread[field]) continue
     const print = printOf(sent[field])
     if (!fields[field].split(' ').includes(print)) fields[field] += ` ${print}`
   }
 }
 
-/** Brings one thread up to date in the cloud, joined with what others have done to it there. */
+/** Uploads a thread, merged with what others have changed in the cloud's copy. */
 export const sendThread = async (session: Session, thread: Thread): Promise<void> => {
   const { live, at, versions, writing } = session
   const syncId = thread.syncId && !thread.unsent?.apart ? thread.syncId : await nameThread(session, thread)
   let version = versions.get(syncId) ?? 0
   const isBehind = version > 0 && version !== thread.sentTs
   const tree = isBehind && (await live.get(at(`threads/${syncId}`))).val()
-  // Meanwhile, which may be long, it may have been deleted, or made private.
+  // The request may have taken long, and the thread may have been deleted or made private meanwhile.
   if (session.ended || !state.threads.includes(thread) || !isSyncable(thread)) return
   if (thread.unsent?.apart || thread.syncId !== syncId) return
-  // It was deleted there, which the round's end sees to.
+  // The thread was deleted in the cloud. The end of this round removes it here.
   if (version < 0 || (isBehind && !tree)) return
-  // Left out of the middle, what is being written would move the places of all that follows. Its end sends the thread.
+  // Unfinished messages aren't uploaded. In the middle, that would shift all later indexes, so the thread waits for their end.
   const whole = thread.messages.findLastIndex(message => !message.isStreaming)
   if (thread.messages.slice(0, whole).some(message => message.isStreaming)) return
   const mine = copyOf(thread)
@@ -107,7 +104,7 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
   }
   const { id, unsent, ...fields } = joined
   const sentTs = Math.max(now(), version + 1)
-  // The access rules refuse it when another version has come in between.
+  // The cloud's access rules refuse the write if another version was stored meanwhile.
   const next = { ...toCloud(fields), sentTs, fromTs: version || null }
   if (isTooBig(next)) throw Object.assign(new Error('The thread is too big for one write'), { code: 'TOO_BIG' })
   noteAttempt(thread, joined)
@@ -121,7 +118,7 @@ export const sendThread = async (session: Session, thread: Thread): Promise<void
     // The account was erased.
     if (mine.updatedTs <= session.wiped) return
     if (present === version) throw error
-    // Somebody was faster. What they wrote comes at the round's end, and the next one sends both joined.
+    // Another device was faster. The end of this round merges its version, and the next round uploads the result.
     services.sync?.sendSoon()
   } finally {
     writing.delete(syncId)

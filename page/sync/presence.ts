@@ -7,18 +7,18 @@ import type { Session } from './session'
 const BEAT = 60_000
 const KEY = 'velmora-device-id'
 
-/** What the account knows of a device that it is used on. */
+/** What the account knows of each of its devices. */
 interface Device {
   lastSeen: number
-  /** How much of the account's deletions it had followed when it had nothing more to say. Absent when signed out. */
+  /** How many of the account's deletions it had carried out when it last had nothing to upload. Absent when signed out. */
   followed?: number
 }
 
-/** This device's name among the account's, made once. */
+/** This device's id in the account, made once. */
 const deviceId = () => {
   const id = `dev_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
   const known = kept(KEY)
-  // Where the device keeps nothing, it is a new one each time.
+  // If local storage is blocked, the id is a new one each time.
   if (!known) keep(KEY, id)
   return known || id
 }
@@ -26,8 +26,8 @@ const deviceId = () => {
 const ignore = () => {}
 
 /**
- * Notes when this device was last used, and adds up the person's active time: an estimate for the administration's
- * figures. So a failure is of no concern.
+ * Notes once a minute that this device is in use, and adds up the person's active time, an estimate for the administration's
+ * figures. Failures are ignored, since the next minute tries again.
  */
 export const startPresence = (session: Session) => {
   const { live, at, onEnd } = session
@@ -41,28 +41,28 @@ export const startPresence = (session: Session) => {
   onEnd.push(() => clearInterval(beat))
 }
 
-/** Deletions only grow in number, until an erasure of the account begins anew. */
+/** Grows with each deletion. An erasure resets their count, but its time is far larger. */
 const followed = ({ wiped, buried }: Session) => wiped + buried.size
 
-/** Says how far this device has followed, or with null that nobody goes on here. */
+/** Reports how many deletions this device has carried out, or null at sign-out. */
 export const tellFollowed = (session: Session, far: number | null = followed(session)) => {
-  // One that keeps nothing has nothing more to say either.
+  // A device that stores nothing has no old threads that it could upload again later.
   if (session.told === far || !kept(KEY)) return
   session.told = far
   session.live.update(session.at(`devices/${deviceId()}`), { followed: far }).catch(ignore)
 }
 
-/** Whoever was away for longer is not waited for, in ms. */
-const LONGEST = 30 * 24 * 3_600_000
+/** Devices that were away for longer aren't waited for, in ms. */
+const MAX_ABSENCE = 30 * 24 * 3_600_000
 
-/** Whether all other devices have followed the deletions that this one knows. If not, `clearUp` runs once they have. */
+/** Whether all other devices have carried out the deletions that this one knows. If not, `clearUp` runs once they have. */
 export const isFollowed = (session: Session): boolean => {
   const { live, at, onEnd, interrupted } = session
   if (session.slowest === undefined) {
     session.slowest = -1
     const hear = (found: DataSnapshot) => {
       const devices: [string, Device][] = Object.entries(found.val() ?? {})
-      const others = devices.filter(([id, { lastSeen }]) => id !== kept(KEY) && lastSeen > now() - LONGEST)
+      const others = devices.filter(([id, { lastSeen }]) => id !== kept(KEY) && lastSeen > now() - MAX_ABSENCE)
       session.slowest = Math.min(...others.map(([, { followed = Number.POSITIVE_INFINITY }]) => followed))
       if (isFollowed(session)) void clearUp()
     }

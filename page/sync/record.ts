@@ -1,7 +1,7 @@
 /**
- * The live database keeps no nulls, no empty lists and no empty maps, and makes lists of maps with number-like keys. Keys
- * with . $ # [ ] / it refuses, as it does long ones, deep trees and half emojis. Whatever would not come back as it was
- * stands under this key as JSON text, beside what can stand as it is.
+ * The live database drops nulls, empty lists and empty maps, and turns maps with number-like keys into lists. It refuses long
+ * keys and those with . $ # [ ] /, deep trees and halves of emojis. All that wouldn't come back unchanged is JSON text under this
+ * key.
  */
 const TEXT = '%'
 
@@ -25,13 +25,13 @@ const treeOf = (value: unknown, depth = 0): unknown => {
   return rest.length ? { ...tree, ...asText(Object.fromEntries(rest)) } : tree
 }
 
-/** A record as the live database can keep it. Its own null fields are left out, as if they were absent. */
+/** A record in a form that the live database stores. Its own null fields are left out. */
 export const toCloud = (record: object): Tree => {
   const plain = Object.entries(JSON.parse(JSON.stringify(record)))
   return treeOf(Object.fromEntries(plain.filter(([, value]) => value !== null))) as Tree
 }
 
-/** What `toCloud` was given. */
+/** Reverses `toCloud`. */
 export const fromCloud = (tree: unknown): unknown => {
   if (typeof tree !== 'object' || tree === null) return tree
   if (Array.isArray(tree)) return tree.map(fromCloud)

@@ -13,10 +13,10 @@ import { isSyncable, sendThread } from './outgoing'
 import { tellFollowed } from './presence'
 import { type Session, tryLater } from './session'
 
-/** So many threads are on their way at once. */
-const TOGETHER = 6
+/** How many threads are uploaded at once. */
+const MAX_UPLOADS = 6
 
-/** Threads that could not be sent, with the time of that state. One that is too big waits for its next change. */
+/** Threads whose upload failed, with their `updatedTs` then. One that is too big waits for its next change. */
 const failures = new WeakMap<Thread, { at: number; isTooBig: boolean }>()
 
 const failureOf = (thread: Thread) => {
@@ -24,10 +24,10 @@ const failureOf = (thread: Thread) => {
   return failure?.at === thread.updatedTs ? failure : undefined
 }
 
-/** Answers that are still being written are nothing to send: with them alone, a thread would go up again and again. */
+/** Messages that are still being written. With them alone, a thread isn't uploaded, or it would be at each step of an answer. */
 const growing = ({ messages }: Thread) => messages.filter(({ isStreaming }) => isStreaming)
 
-/** The same with what an answer has come to since its prompt, such as what tools did for it. */
+/** All messages since the prompt that is being answered, such as tool cards and the unfinished answer. */
 const growingSteps = ({ messages }: Thread) => {
   const last = messages.findLastIndex(({ isStreaming }) => isStreaming)
   const prompt = messages.findLastIndex(({ role }, at) => at < last && role === 'user')
@@ -42,7 +42,7 @@ const isUnsent = (thread: Thread, waits = growing) => {
   return !changed.length || Object.keys(fields).length > 0 || changed.some(mid => !waiting.has(mid))
 }
 
-/** Whether the cloud has a thread as it stands here, is about to have it, or has to be waited for. */
+/** Whether the cloud has all of a thread, is getting it, or can't get it for now. */
 type Arrival = 'arrived' | 'going' | 'waiting'
 
 export const arrivalOf = (session: Session | null, thread: Thread): Arrival => {
@@ -51,28 +51,28 @@ export const arrivalOf = (session: Session | null, thread: Thread): Arrival => {
   return mayGo ? 'going' : 'waiting'
 }
 
-/** So often the steps of an answer go up before its end, in ms: each time the whole thread does. */
+/** How often the finished steps of a running answer are uploaded, in ms. Each time, the whole thread is sent. */
 const STEPS_EVERY = 60_000
 
 const isDue = (thread: Thread) => now() > (thread.sentTs ?? 0) + STEPS_EVERY || isUnsent(thread, growingSteps)
 
-/** What the cloud has yet to hear, whoever was to tell it. */
+/** The threads with changes that the cloud lacks, whichever window made them. */
 const unsentThreads = ({ writing }: Session) =>
   state.threads.filter(
     thread => isUnsent(thread) && !writing.has(thread.syncId!) && !failureOf(thread)?.isTooBig && isSyncable(thread),
   )
 
-/** The messages that other windows were writing at the last look. */
+/** The messages that other windows were writing at the last check, by `mid`. */
 let written = new Set<string>()
 
-/** What is stored of an answer that another window is writing says that it broke off: that window sends the thread itself. */
+/** Whether no other window is writing in a thread. If one is, it uploads the thread: here, the answer looks interrupted. */
 const isOwn = ({ messages }: Thread) => !messages.some(({ mid }) => written.has(mid))
 
-/** Whether the account has all that this device says and deleted. */
+/** Whether the cloud has all changes and deletions of this device. */
 export const isAllSaid = (session: Session) =>
   !session.ended && !session.deleting.size && !unsentThreads(session).length
 
-/** Says of a thread that it stays behind. */
+/** Tells the person that a thread could not be uploaded. */
 const tellFailure = ({ title }: Thread, isTooBig: boolean) => {
   const text = isTooBig
     ? 'A thread "{titulo}" é grande demais para a nuvem e fica só neste aparelho.'
@@ -80,7 +80,7 @@ const tellFailure = ({ title }: Thread, isTooBig: boolean) => {
   coopToast(t(text, { titulo: title }))
 }
 
-/** Says once that the account has no room for more. */
+/** Tells the person once that the account is full. */
 const tellFull = (session: Session) => {
   if (session.isFull) return
   session.isFull = true
@@ -96,13 +96,13 @@ const sendAll = async (session: Session) => {
     } catch (error) {
       if (session.ended) return
       const { message, code } = error as Error & { code?: string }
-      // What was on its way when the connection broke goes when it is back.
+      // What was being sent when the connection broke is sent again when it is back.
       if (message === 'disconnect' || !session.online) return
       console.error(`[Velmora sync] ${problem}`, error)
       const isTooBig = code === 'TOO_BIG'
       const isKnown = !thread || failures.has(thread)
       if (thread) failures.set(thread, { at: thread.updatedTs, isTooBig })
-      // Trying again makes no room: the next change or deletion does that.
+      // A retry doesn't help in a full account. The next change or deletion tries again.
       if (code === 'QUOTA_EXCEEDED') {
         isFull = true
         return tellFull(session)
@@ -111,14 +111,14 @@ const sendAll = async (session: Session) => {
       if (!isKnown) tellFailure(thread, isTooBig)
     }
   }
-  // Another window may have closed before it came to its own.
+  // Another window may have closed before it could carry out its deletions.
   await attempt(readDeletions(session), 'falha ao ler as exclusões deste aparelho')
   for (const deletion of [...session.deleting.values()]) {
     const what = deletion.kind === 'threads' ? 'thread' : 'pasta'
     await attempt(carryOut(session, deletion), `falha ao remover ${what} da nuvem`)
   }
   await joinTwins()
-  // Another account's folders may stand here by now.
+  // `state.folders` may belong to another account by now.
   if (session.ended) return
   // An erasure of the account takes away folders too.
   await mergeFolders(session)
@@ -126,32 +126,32 @@ const sendAll = async (session: Session) => {
   await attempt(sendFolders(session), 'falha ao subir pastas')
 
   written = await writtenElsewhere()
-  // What is being stored comes after that: then it is noted what was changed.
+  // A thread that is being written to the device is sent after that, when its changes are noted.
   const waiting = unsentThreads(session).filter(thread => isDue(thread) && !isBeingStored(thread) && isOwn(thread))
   const work = async () => {
     for (let thread = waiting.pop(); thread; thread = waiting.pop()) {
       if (session.ended || !session.online) return
-      // Another window may have sent it since.
+      // Another window may have sent the thread since.
       if (!isUnsent(thread)) continue
       await attempt(sendThread(session, thread), 'falha ao subir threads (o app segue funcionando local)', thread)
     }
   }
-  await Promise.all(Array.from({ length: TOGETHER }, work))
+  await Promise.all(Array.from({ length: MAX_UPLOADS }, work))
   void bringMissing(session).then(() => isAllSaid(session) && tellFollowed(session))
   if (failed || (!isFull && unsentThreads(session).length)) tryLater(session, send)
 }
 
-/** Sends the last changes in this very moment: a page that is being closed does nothing after it. */
+/** Sends the last changes at once, since a page that is being closed can't do it later. */
 export const sendAtOnce = (session: Session, failed: () => void) => {
   if (!session.online || !session.begun) return
   const last = unsentThreads(session)
     .filter(isOwn)
     .sort((one, other) => one.updatedTs - other.updatedTs)
   sendFolders(session).catch(failed)
-  for (const thread of last.slice(-TOGETHER)) sendThread(session, thread).catch(failed)
+  for (const thread of last.slice(-MAX_UPLOADS)) sendThread(session, thread).catch(failed)
 }
 
-/** Sends what was changed and deleted here. One round at a time: what comes meanwhile has the next. */
+/** Sends all changes and deletions of this device. One round at a time: what changes meanwhile is sent in the next one. */
 export const send = async (session: Session) => {
   await session.sending
   if (session.ended || !session.online || !session.begun) return

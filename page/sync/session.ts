@@ -5,70 +5,70 @@ import { keep, kept } from '../kernel/kept'
 import { redraw } from '../kernel/markup'
 import type { Folder } from '../threads/folder'
 
-/** What somebody knew of a thread: with anything else in it, it is not the one that they deleted. */
+/** What the person could see of a thread when deleting it. A copy that holds more is not deleted. */
 export interface Known {
-  /** With their clocks. */
+  /** The time of each message's last change, by `mid`. */
   messages?: Record<string, number>
-  /** By their ids. Absent where an older program noted it. */
+  /** The `fid`s of files. Absent if an older version has stored this. */
   files?: string[]
 }
 
-/** A thread or folder that the person deleted here. It is kept on the device until the cloud has confirmed it. */
+/** The deletion of a thread or folder on this device, which stores it until the cloud has confirmed it. */
 export interface Deletion extends Known {
   kind: 'threads' | 'folders'
   id: string
   at: number
-  /** Only the cloud's copy was to go, or went with a private thread that had once been that copy. */
+  /** The thread was a Vault thread by then, so the cloud only has an earlier copy of it. */
   isPrivate?: boolean
 }
 
-/** One account's time with its cloud copy, from the sign-in to the logout. */
+/** The sync of one account, from sign-in to sign-out. */
 export interface Session {
   uid: string
   live: Hosted['live']
-  /** A place in the account's own part of the live database. */
+  /** A reference to a path below the account's own node in the live database. */
   at(path?: string): DatabaseReference
   online: boolean
-  /** Whoever wakes up after a wait asks this first: nothing late may land in another account. */
+  /** To be checked after each `await`: `state` may belong to another account by then. */
   ended: boolean
-  /** The first pull has been merged: only then anything goes up. */
+  /** The first pull has been merged. Nothing is uploaded before. */
   begun: boolean
-  /** The last erasure of the whole account that this device has followed. */
+  /** The time of the last erasure of the account's cloud data that this device has carried out. */
   wiped: number
-  /** The version of each thread in the cloud, by its name: a number that grows, and is negative once it was deleted. */
+  /** The version of each thread in the cloud, by `syncId`. It grows with each change, and is negative after a deletion. */
   versions: Map<string, number>
-  /** Threads may be here whose versions the cloud has no more, which it is to get again. */
+  /** The cloud may have lost versions, as after an erasure. Threads that it had are then uploaded again. */
   isThinned: boolean
-  /** Versions that nobody takes up, such as those of threads that were never used. */
+  /** Versions in the cloud that this device doesn't download, such as those of unused threads. */
   ignoredVersions: Map<string, number>
-  /** Threads on their way up: what is heard of their versions is this device's own guess. */
+  /** The `syncId`s of threads that are being uploaded. `versions` has their new version before the cloud has accepted it. */
   writing: Set<string>
-  /** Something has come to the cloud since the last look. */
+  /** The cloud has changed since the last search for missing threads. */
   isBehind?: boolean
-  /** Threads that were deleted for good, with the time: their names never come back. */
+  /** When threads were deleted for good, by `syncId`. Such a `syncId` is never used again. */
   buried: Map<string, number>
   /** The folders that the cloud has, and the ids of those that were deleted. */
   folders: { present: Map<string, Folder>; buried: Set<string> }
-  /** What this device deleted and the cloud has not confirmed: nothing of it is taken in meanwhile. */
+  /** Deletions that the cloud has not confirmed, by id. What they delete isn't downloaded meanwhile. */
   deleting: Map<string, Deletion>
   /** The person was told that the account has no room for more. */
   isFull?: boolean
-  /** What runs now: changes on their way up, threads on their way down. */
+  /** The upload and the download that are running. */
   sending?: Promise<void>
   fetching?: Promise<void>
-  /** How far this device last said that it has followed the account's deletions. */
+  /** What this device last reported as `Device.followed`. */
   told?: number | null
-  /** How far the slowest of the others has, once somebody asked. */
+  /** The lowest `Device.followed` of the account's other devices. Undefined until `isFollowed` is first called. */
   slowest?: number
-  /** What failed and waits to be tried again. */
+  /** Failed work that will be tried again. */
   retrying: Set<(session: Session) => Promise<void>>
-  /** The live database no longer tells of changes, and won't by itself. */
+  /** To be called when a listener of the live database has failed, since it doesn't recover by itself. */
   interrupted(error: Error): void
   onOnline: (() => void)[]
   onEnd: (() => void)[]
 }
 
-/** The last known distance to the service's clock: a device has the common time from its start on, also offline. */
+/** The key of the last known offset to the service's clock. With it, times are right from the start, even offline. */
 const OFFSET = 'velmora-clock-offset'
 clock.offset = Number(kept(OFFSET)) || 0
 
@@ -95,7 +95,7 @@ export const openSession = ({ live, db }: Hosted, uid: string, interrupted: Sess
   }
   session.onEnd.push(
     live.onValue(live.ref(db, '.info/serverTimeOffset'), snapshot => {
-      // Before the first connection there is none.
+      // Before the first connection, the offset is unknown.
       if (!snapshot.val()) return
       clock.offset = snapshot.val()
       keep(OFFSET, String(clock.offset))
@@ -122,7 +122,7 @@ export const endSession = (session: Session) => {
 
 export const notStored = () => new Error('The device stores nothing')
 
-/** Tries something that failed once more after a minute, however often it has failed meanwhile. */
+/** Tries failed work again after a minute, only once for all its failures until then. */
 export const tryLater = (session: Session, work: (session: Session) => Promise<void>) => {
   if (session.retrying.has(work)) return
   session.retrying.add(work)
@@ -134,8 +134,8 @@ export const tryLater = (session: Session, work: (session: Session) => Promise<v
 }
 
 /**
- * Hears what stands at a place, now and whenever that changes. Resolves once the first of it was carried out, and never after
- * the session's end.
+ * Calls `heard` with the value of a path, now and after each change. Resolves after the first call, unless the session ends
+ * before.
  */
 export const follow = <Found>(session: Session, path: string, heard: (found: Found | null) => unknown) =>
   new Promise<void>((done, fail) => {
@@ -149,6 +149,6 @@ export const follow = <Found>(session: Session, path: string, heard: (found: Fou
       fail(error)
       interrupted(error)
     }
-    // What could not be carried out, as on a device that stores nothing, is heard again later.
+    // If `heard` fails, as on a full device, the sync starts again later and calls it anew.
     if (!ended) onEnd.push(live.onValue(at(path), found => void tell(found).catch(lost), lost))
   })

@@ -16,7 +16,7 @@ test('a new device gets the newest threads first, and each change sends one thre
     if (n === 49) await settle([desk])
   }
   await settle([desk])
-  // An old one that was written in again comes with the newest.
+  // An old thread with a new message comes with the newest threads.
   await say(desk, desk.state.threads[3], 'again')
   await settle([desk])
   const phone = await openWindow(newBrowser('phone'), 'many')
@@ -33,7 +33,7 @@ test('a new device gets the newest threads first, and each change sends one thre
   const after = await records()
   expect(Object.keys(after).filter(name => after[name].sentTs !== before[name].sentTs)).toHaveLength(1)
 
-  // One that was never written in goes everywhere too, once its kind was chosen.
+  // An empty thread is synced too, once its kind was chosen.
   const empty = desk.wholeThread({ id: desk.newId(), title: 'Nova Thread', kind: 'sync' })
   desk.addThread(empty)
   await desk.saveThread(empty)
@@ -41,14 +41,14 @@ test('a new device gets the newest threads first, and each change sends one thre
   await remove(desk, empty)
   await settle([desk, phone])
 
-  // A name that was buried never comes back, whoever writes.
+  // The `syncId` of a deleted thread can't be used again.
   const [thread] = phone.state.threads
   await remove(phone, thread)
   await settle([desk, phone])
   expect(desk.state.threads).toHaveLength(99)
   const late = client.set(client.ref(phone.db, `users/many/threads/${thread.syncId}`), { title: 'late' })
   await expect(late).rejects.toThrow(/permission/i)
-  // An erasure that was held up by a broken connection takes nothing with it.
+  // An erasure that arrives late, after a broken connection, is refused.
   const held = client.update(client.ref(phone.db, 'users/many'), { wipedTs: Date.now() - 60_000, threads: null })
   await expect(held).rejects.toThrow(/permission/i)
   await desk.close()
@@ -95,7 +95,7 @@ test(`with ${MANY} threads a start with nothing new reads their versions, and an
   await desk.close()
 })
 
-test('a thread that is too big stays on its device and holds up no other', async () => {
+test('a thread that is too big stays on its device and does not hold up the others', async () => {
   const desk = await openWindow(newBrowser('desk'), 'big')
   const phone = await openWindow(newBrowser('phone'), 'big')
   for (const [title, size] of Object.entries({ big: 11_000_000, small: 10 })) {
@@ -110,7 +110,7 @@ test('a thread that is too big stays on its device and holds up no other', async
   await phone.close()
 })
 
-test('who has filled their account is told so once, and goes on when there is room', async () => {
+test('a full account is reported once, and syncs again when there is room', async () => {
   const desk = await openWindow(newBrowser('desk'), 'full')
   const [first, second, third] = ['a', 'b', 'c'].map(title =>
     desk.wholeThread({ id: desk.newId(), title, kind: 'sync' }),
@@ -129,7 +129,7 @@ test('who has filled their account is told so once, and goes on when there is ro
   await desk.close()
 })
 
-test('an answer is never replaced by what had arrived of it, whatever another window writes', async () => {
+test('a complete answer is never replaced by its first half when another window saves the thread', async () => {
   const browser = newBrowser('desk')
   const [desk, other] = [await openWindow(browser, 'answers'), await openWindow(browser, 'answers')]
   const thread = await begin(desk, other)
@@ -149,7 +149,7 @@ test('an answer is never replaced by what had arrived of it, whatever another wi
   await other.close()
 })
 
-test('while answers are being written, what is whole goes up once', async () => {
+test('while an answer is being written, the complete messages are uploaded only once', async () => {
   const desk = await openWindow(newBrowser('desk'), 'once')
   const phone = await openWindow(newBrowser('phone'), 'once')
   const thread = await begin(desk, phone)
@@ -175,7 +175,7 @@ test('while answers are being written, what is whole goes up once', async () => 
   await phone.close()
 })
 
-test('while a reply is answered anew, stars stay with theirs, and nobody deletes the answer unseen', async () => {
+test('ratings stay in place while a reply is regenerated, and a device that has not seen the new one does not delete it', async () => {
   const desk = await openWindow(newBrowser('desk'), 'anew')
   const phone = await openWindow(newBrowser('phone'), 'anew')
   const thread = await begin(desk, phone)
@@ -205,7 +205,7 @@ test('while a reply is answered anew, stars stay with theirs, and nobody deletes
   await phone.close()
 })
 
-test('a device that took in nothing for a while has everything once there is room', async () => {
+test('a device with a full disk gets everything once there is room', async () => {
   const desk = await openWindow(newBrowser('desk'), 'room')
   await Promise.all(Array.from({ length: 35 }, () => write(desk)))
   await settle([desk])
@@ -223,7 +223,7 @@ test('a device that took in nothing for a while has everything once there is roo
   await again.close()
 })
 
-test('a device that has no room to note an erasure takes part once there is some', async () => {
+test('a device without room to note an erasure syncs again once there is some', async () => {
   const desk = await openWindow(newBrowser('desk'), 'erased')
   await desk.sync.wipeCloud()
   const browser = newBrowser('phone')

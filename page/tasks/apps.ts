@@ -5,7 +5,7 @@ import { type IconName, icon } from '../kernel/icon'
 import { failure, t } from '../kernel/language'
 import { html } from '../kernel/markup'
 
-/** What the person gives to connect an account. */
+/** A field of the form that connects an account. */
 interface Field {
   /** Its name in `TASK_CREDENTIALS`. */
   k: string
@@ -22,7 +22,7 @@ export interface TaskApp {
   icon: IconName
   color: string
   fields: Field[]
-  /** Where what the fields take is found. */
+  /** Explains where to find the credentials. */
   help: () => unknown
 }
 
@@ -122,11 +122,11 @@ export const TASK_APPS: TaskApp[] = [
   },
 ]
 
-/** A tool that this build doesn't know has come from a newer one. */
+/** How a tool looks. One that this version doesn't know comes from a newer version, and gets a neutral look. */
 export const taskAppById = (id: string): Pick<TaskApp, 'name' | 'icon' | 'color'> =>
   TASK_APPS.find(app => app.id === id) ?? { name: 'app', icon: 'network', color: '#7c6ff7' }
 
-/** A user name as people write it; an address or a full name as it stands. */
+/** Adds an @ to a user name. E-mail addresses and full names stay as they are. */
 export const accountName = (name: string) => (/^\S+$/.test(name) && !name.includes('@') ? `@${name}` : name)
 
 export const appIcon = ({ icon: name, color }: Pick<TaskApp, 'icon' | 'color'>) =>
@@ -144,7 +144,6 @@ export const taskAppButtons = (activeId: string, pick: (app: TaskApp) => void) =
     )}
   </div>`
 
-/** What an account is connected with. */
 export const credentialFields = ({ fields }: TaskApp) =>
   fields.map(
     ({ k, label, type, ph }) => html`<label><span>${t(label)}</span>
@@ -160,7 +159,7 @@ export const credentialFields = ({ fields }: TaskApp) =>
     </label>`,
   )
 
-/** What was typed into those fields, to be sent. Fails while one is empty. */
+/** Reads the credentials from the form. Throws if a field is empty. */
 export const typedCredentials = (event: Event, { id: provider }: TaskApp) => {
   const typed = typedIn(event)
   if (!Object.values(typed).every(Boolean)) throw failure('Preencha todos os campos.')

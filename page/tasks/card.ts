@@ -26,7 +26,7 @@ const assignee = ({ members, memberId, wantedName, meta }: TaskFlow) => {
   return t('— sem responsável —') + note
 }
 
-/** The same in every language, as the tools' own people here write it. */
+/** The due date. It has the Brazilian format in every language. */
 const dayOf = (due: string) =>
   due ? new Date(`${due}T12:00`).toLocaleDateString('pt-BR', { day: '2-digit', month: 'short' }) : t('sem prazo')
 
@@ -106,7 +106,7 @@ const liveCard = (flow: TaskFlow) => {
 }
 
 export const taskView = ({ mid, task, remote }: ChatMessage) => {
-  // Only whoever asked for it has something to do there.
+  // On the devices of others in a room, the card has no buttons.
   if (remote) return storedCard(task!)
   const flow = making.flow
   if (flow?.mid === mid) return liveCard(flow)

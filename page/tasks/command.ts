@@ -22,7 +22,7 @@ import { cardFields } from './stored-card'
 const disabled = () =>
   saying({ text: 'O comando **/task** está desativado para a sua conta. Fale com o administrador.' })
 
-/** Gets everything ready, and answers what the thread is told of it. */
+/** Prepares a task, and resolves to the fields of the message about it. `shown` runs with that message's `mid`. */
 const prepare = async (
   thread: Thread,
   intent: string,
@@ -45,7 +45,7 @@ const prepare = async (
   }
 }
 
-/** Makes a task ready out of a thread, and shows it there, whichever thread is open by then. */
+/** Drafts a task from a thread, and shows it there for review, whichever thread is open by then. */
 export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise<Outcome> => {
   const { thread } = prompt
   sayCommand(prompt)
@@ -60,7 +60,7 @@ export const handleTaskCommand = async (prompt: Prompt, intent: string): Promise
     shown: undefined,
   }))
   hide()
-  // Deleted, or signed out.
+  // The thread was deleted, or the person has signed out.
   if (!state.threads.includes(thread)) return { reason: stoppedEarly() }
   const answer = newAnswer(fields)
   shown?.(answer.mid)

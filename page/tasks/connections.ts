@@ -19,12 +19,12 @@ import { newWork, workLine } from '../kernel/work'
 import { integrations } from '../settings/integrations'
 import { accountName, credentialFields, TASK_APPS, type TaskApp, taskAppButtons, typedCredentials } from './apps'
 
-/** The tool that the tab shows, and how connecting it goes. */
+/** The tool that shows, and the state of connecting it. */
 const shown = ownState('taskSettings', () => ({ app: TASK_APPS[0], work: newWork() }))
 
 const status = newSource('tasks', () => ask(taskStatus, {}))
 
-/** Shows a tool, and asks how things stand. What was known stays until the answer comes. */
+/** Shows a tool, and loads the state of the connections. The old state shows until then. */
 const pick = (app: TaskApp) => {
   Object.assign(shown, { app, work: newWork() })
   return status.load()
@@ -135,7 +135,7 @@ const panel = () => {
 integrations.add({
   name: 'tasks',
   order: 10,
-  // The service keeps the credentials: without one there is nothing to connect.
+  // Without a service, which stores the credentials, nothing can be connected.
   when: () => !!edition.backend,
   onShow: () => void pick(shown.app),
   view: () => html`<div class="task-settings">

@@ -14,7 +14,7 @@ import { taskAppById } from './apps'
 import { making, rememberChoices, type TaskFlow } from './flow'
 import { cardFields } from './stored-card'
 
-/** Whether the person wants what may be more than they think. */
+/** Asks the person before a task leaves a Vault thread, and before it might be created twice. */
 const agrees = async (flow: TaskFlow) => {
   const { name: app } = taskAppById(flow.app)
   if (isVault(flow.thread)) {
@@ -32,7 +32,7 @@ const agrees = async (flow: TaskFlow) => {
   return sure(question, t('Criar outra vez'))
 }
 
-/** Has the task made. What became of it is unknown where the service, or the way to it, failed. */
+/** Creates the task. `mayExist`: after this failure, nobody knows if the task was created all the same. */
 const create = async ({ app, listId, title, desc, memberId, due }: TaskFlow) => {
   const task = { provider: app, listId, title, desc, memberIds: memberId ? [memberId] : [], ...(due && { due }) }
   const answer = await fetchRoute(createTask, task).catch(() => null)
@@ -47,7 +47,7 @@ const create = async ({ app, listId, title, desc, memberId, due }: TaskFlow) => 
 
 const cardOf = ({ thread, mid }: TaskFlow) => thread.messages.find(message => message.mid === mid)
 
-/** Notes with the card which task may be there, and in which tool, for whoever sees it once this window is gone. */
+/** Stores in the card that the task may have been created, in case this window closes before the response. */
 const noteAsked = (flow: TaskFlow, asked: boolean) => {
   const { app, title, desc, meta } = flow
   const card = cardOf(flow)
@@ -56,7 +56,7 @@ const noteAsked = (flow: TaskFlow, asked: boolean) => {
   void saveThread(flow.thread)
 }
 
-/** Puts something in the place of the card, or behind everything where that is gone. */
+/** Replaces the card by another message, which goes to the end of the thread if the card is gone. */
 const replaceCard = (flow: TaskFlow, fields: Partial<ChatMessage>) => {
   const { thread, mid } = flow
   const card = cardOf(flow)
@@ -87,12 +87,12 @@ export const taskCreateNow = async (flow: TaskFlow) => {
   if (flow.busy || !(await agrees(flow)) || flow.busy || making.flow !== flow) return
   flow.busy = 'create'
   say('')
-  // The card names somebody for it, who may not have been found yet.
+  // The assignee that the card names may still be loading.
   await flow.finding
   if (!state.threads.includes(thread)) return
   noteAsked(flow, true)
   const { made, failure, mayExist } = await create(flow)
-  // Signed out meanwhile.
+  // The thread was deleted, or the person has signed out.
   if (!state.threads.includes(thread)) return
   if (!made) {
     flow.busy = undefined

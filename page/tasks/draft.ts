@@ -5,23 +5,23 @@ import { fixRequest } from '../chat/request'
 import { heardIn, transcript } from '../chat/transcript'
 import type { Thread } from '../threads/thread'
 
-/** What somebody asks for behind "/task", which may be nothing; null when they asked for no task. */
+/** The text after "/task", which may be empty. Null if a prompt isn't this command. */
 export const intentIn = (text: string): string | null => (/^\/task(\s|$)/i.test(text) ? text.slice(5).trim() : null)
 
-/** A task as it was read from a conversation. */
+/** A task as a model has drafted it from a conversation. */
 export interface TaskDraft {
   title: string
   /** Markdown. */
   desc: string
   /** A day as YYYY-MM-DD, or empty. */
   due: string
-  /** Who is to do it, as the conversation calls them; or empty. */
+  /** The assignee's name as the conversation has it, or empty. */
   wantedName: string
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** The task in a model's answer; null when there is none. */
+/** Reads the task from a model's answer. Null if there is none. */
 export const draftIn = (answer: string): TaskDraft | null => {
   const { titulo, descricao, prazo, responsavel } = jsonIn(answer) ?? {}
   if (!textOf(titulo) && !textOf(descricao)) return null
@@ -36,7 +36,7 @@ export const draftIn = (answer: string): TaskDraft | null => {
   }
 }
 
-/** Messages that a task is read from, as long as the model has room for them. */
+/** How many messages a task is drafted from, or fewer if they don't fit into the model. */
 const HEARD = 24
 
 const question = (thread: Thread, intent: string, heard: number) =>
@@ -57,8 +57,8 @@ Responda SOMENTE com JSON válido, sem Markdown em volta, exatamente nesta forma
 - responsavel: se a pessoa disse QUEM deve fazer a task (um nome ou um @usuário), o nome exatamente como foi citado; senão, null.`
 
 /**
- * Has the thread's own model write the task: of a Vault thread, that is the one on the person's own server. It never fails:
- * without an answer, the person writes it.
+ * Has the thread's model draft the task. For a Vault thread, that model is on the person's own server. Never rejects: if the
+ * model fails, the person writes the task.
  */
 export const taskGenerateDraft = async (thread: Thread, intent: string): Promise<TaskDraft> => {
   const plain = { title: intent.slice(0, 120), desc: '', due: '', wantedName: '' }

@@ -18,36 +18,36 @@ import { taskAppById } from './apps'
 import type { TaskDraft } from './draft'
 import { type Motivo, personNamed, taskPickBoard } from './matching'
 
-/** The one task that is being made ready. Its card shows it, in whatever thread it stands. */
+/** The task that the person is reviewing. There is one at a time, which shows as a card in its thread. */
 export interface TaskFlow extends TaskDraft {
   thread: Thread
-  /** The card's message, by its `mid`: a newer copy of the thread may come meanwhile. */
+  /** The `mid` of the card's message. Sync may replace the message itself. */
   mid: string
   app: TaskProvider
   /** The tools that the person can choose. */
   connected: TaskProvider[]
   meta: TaskMeta
   board: TaskBoard
-  /** Why this board; nothing once the person chose. */
+  /** Why this board was suggested. Absent once the person has chosen one. */
   motivo?: Motivo
   listId: string
-  /** Nothing until the board's people are there. */
+  /** The people on the board. Absent until they are loaded. */
   members?: TaskPerson[]
-  /** Ends when they are, and the one who is meant is chosen. */
+  /** Resolves when the members are loaded and the assignee is chosen. */
   finding?: Promise<void>
   memberId: string
   isEditing?: boolean
   busy?: 'create' | 'app'
-  /** What went wrong, or what is being done. */
+  /** The line below the task: an error, or what is going on. */
   said?: string
-  /** Its creation was asked for, and nobody knows what became of that. */
+  /** Set after an attempt to create the task that may have worked without a response. */
   mayExist?: boolean
 }
 
-/** The one that is being made ready now. */
+/** The task under review, if there is one. */
 export const making = ownState('task', () => ({ flow: null as TaskFlow | null }))
 
-/* What was used last, on this device. */
+/* The keys in local storage for what was used last on this device. */
 export const LAST_APP = 'velmora-task-lastapp'
 const LAST_BOARD = 'velmora-task-lastboard'
 const lastList = ({ id }: TaskBoard) => `velmora-task-lastlist-${id}`
@@ -65,19 +65,19 @@ const choose = (flow: TaskFlow, board: TaskBoard) => {
   flow.finding = loadMembers(flow)
 }
 
-/** Finds out who works on the chosen board, and who of them is meant. */
+/** Loads the people on the chosen board, and chooses the assignee among them. */
 const loadMembers = async (flow: TaskFlow) => {
   const { app, board, meta, wantedName } = flow
   flow.members = undefined
   flow.memberId = ''
-  // Without them, the task is made for nobody.
+  // If they can't be loaded, the task gets no assignee.
   const members = await ask(taskMembers, { provider: app, boardId: board.id }).then(
     found => found.members,
     () => [],
   )
   if (flow.board !== board) return
   flow.members = members
-  // Whoever is meant but isn't there has nobody else in their place.
+  // If the wanted person isn't on the board, nobody else is chosen.
   const person = wantedName ? personNamed(members, wantedName) : members.find(({ id }) => id === meta.me.id)
   flow.memberId = person?.id ?? ''
   redraw()
@@ -85,7 +85,7 @@ const loadMembers = async (flow: TaskFlow) => {
 
 type Beginning = Pick<TaskFlow, 'thread' | 'mid' | 'app' | 'connected' | 'meta' | 'isEditing'> & TaskDraft
 
-/** Begins with everything chosen. A task that was being made ready before can't be made any more. */
+/** Begins the review of a task, with a board chosen for it. A task that was under review before can't be created any more. */
 export const beginFlow = (beginning: Beginning) => {
   const { thread, meta } = beginning
   const found = taskPickBoard(meta, { folder: folderById(thread.folder)?.name, last: kept(LAST_BOARD) })
@@ -100,7 +100,7 @@ export const taskBoardChanged = (flow: TaskFlow, id: string) => {
   redraw()
 }
 
-/** Takes the task to another tool. What the person has written stays. */
+/** Changes the tool for the task. The texts stay. */
 export const taskAppSwitch = async (flow: TaskFlow, app: TaskProvider) => {
   flow.busy = 'app'
   flow.said = t('Carregando {app}...', { app: taskAppById(app).name })

@@ -10,7 +10,7 @@ import { intentIn } from './draft'
 
 promptGates.add({
   name: 'task',
-  // A task may be about a thread's name, which then stays as it is.
+  // Before the command that renames threads, so that "/task" can be about a name.
   order: 45,
   keeps(prompt) {
     const intent = intentIn(prompt.text)

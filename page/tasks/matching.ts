@@ -1,7 +1,7 @@
 import type { TaskBoard, TaskMeta, TaskPerson } from '../../common/tasks'
 import { bare } from '../kernel/text'
 
-/** A name as people compare it. */
+/** A name for comparisons, without case and accents. */
 export const taskNorm = (text: string) => bare(text).trim()
 
 export const taskMatchBoard = (boards: TaskBoard[], nome = ''): TaskBoard | undefined => {
@@ -29,7 +29,7 @@ export const taskPickBoard = (
   return { board: boards[0], motivo: 'primeiro' }
 }
 
-/** Whom a conversation means by a name. */
+/** The member whom a conversation means by a name, which may only be a part of theirs. */
 export const personNamed = (members: TaskPerson[], cited: string): TaskPerson | undefined => {
   const wanted = taskNorm(cited).replace(/^@/, '')
   if (!wanted) return undefined

@@ -7,7 +7,7 @@ import { html, markupOf, nothing } from '../kernel/markup'
 import type { ChatMessage } from '../threads/message'
 import { appIcon, TASK_APPS, taskAppById } from './apps'
 
-/** What a message keeps of a task: one that is made ready, one that was made, or that there is no tool for it yet. */
+/** What a message stores of a task: it is under review, it was created, or no tool is connected yet. */
 type TaskCard =
   | {
       step: 'review'
@@ -15,7 +15,7 @@ type TaskCard =
       title: string
       desc: string
       fromOrg: boolean
-      /** Its creation was asked for, and no answer is known. */
+      /** Set while it isn't known if the task was created. */
       asked?: boolean
     }
   | { step: 'made'; app: TaskProvider; title: string; url: string }
@@ -40,7 +40,7 @@ export const reviewHead = ({ app, fromOrg }: { app: TaskProvider; fromOrg: boole
   </header>`
 }
 
-/** The beginning of a description, without its marks. */
+/** The beginning of a description, without the Markdown for headings and bold text. */
 const beginningOf = (desc: string) => {
   const text = desc
     .slice(0, 2 * LONGEST)
@@ -82,7 +82,7 @@ const unconnected = (act: unknown) => html`<section class="chat-card task-card">
   ${act}
 </section>`
 
-/** The card that somebody else's device tells of. */
+/** Reads a card from another person's device. Undefined if it isn't valid. */
 export const readCard = (told: unknown): TaskCard | undefined => {
   const { step, app, title, desc, url, fromOrg } = (told ?? {}) as Record<string, unknown>
   const words = (value: unknown) => (typeof value === 'string' ? value : '')
@@ -94,7 +94,7 @@ export const readCard = (told: unknown): TaskCard | undefined => {
   return step === 'review' ? { step, ...about, desc: words(desc), fromOrg: fromOrg === true } : undefined
 }
 
-/** A card as it stands by itself. `act` are the buttons that it has while the page lives. */
+/** A card that is no longer under review here. `act` are its buttons, which aren't stored with it. */
 export const storedCard = (card: TaskCard, act: unknown = nothing) => {
   if (card.step === 'made') return made(card)
   if (card.step === 'unconnected') return unconnected(act)
@@ -105,7 +105,7 @@ export const storedCard = (card: TaskCard, act: unknown = nothing) => {
   </section>`
 }
 
-/** The fields of a card's message. Exports and other builds read its markup. */
+/** The fields of a card's message. Exports and other versions of the program read its markup. */
 export const cardFields = (task: TaskCard): Partial<ChatMessage> => ({
   isHtml: true,
   content: markupOf(storedCard(task)),

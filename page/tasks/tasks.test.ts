@@ -8,7 +8,7 @@ test.each([
   ['/task\ncom\numa lista', 'com\numa lista'],
   ['/tasks', null],
   ['Use /task', null],
-])('%j asks for a task: %j', (text, intent) => {
+])('the task that %j asks for: %j', (text, intent) => {
   expect(intentIn(text)).toBe(intent)
 })
 
@@ -23,7 +23,7 @@ test.each([
   expect([board.name, why.motivo]).toEqual([name, motivo])
 })
 
-test('without a name that fits, the last board is taken, or the first one when that is gone', () => {
+test('if no name fits, the last board is taken, or the first one if that is gone', () => {
   const others = { boards: boards.slice(0, 2), orgName: '' }
   expect(taskPickBoard(others, { last: 'Loja Azul' })).toMatchObject({ board: boards[1], motivo: 'ultimo' })
   expect(taskPickBoard(others, { last: 'Férias' })).toMatchObject({ board: boards[0], motivo: 'primeiro' })
@@ -36,7 +36,7 @@ test.each([
   ['semnome', ''],
   ['Carlos', undefined],
   ['@', undefined],
-])('"%s" is %s', (cited, fullName) => {
+])('the name "%s" means %s', (cited, fullName) => {
   const members = [
     { id: '1', fullName: '', username: 'semnome' },
     { id: '2', fullName: 'João da Silva', username: 'jsilva' },

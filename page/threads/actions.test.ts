@@ -3,7 +3,7 @@ import { state } from '../kernel/state'
 import { assignThreadToFolder, onAction, pinThread, removeThread, updateThread } from './actions'
 import { type Thread, wholeThread } from './thread'
 
-// There is no device.
+// Deleting what belongs to a thread needs a browser.
 vi.mock('./remains')
 
 let origin: Thread
@@ -25,7 +25,7 @@ test('an origin and its private branch are pinned together', async () => {
   expect([origin.pinned, newer.pinned]).toEqual([false, false])
 })
 
-test('an origin forgets its private branch when that one is deleted, not an older one', async () => {
+test('an origin drops its link to a private branch when that branch is deleted, not when an older one is', async () => {
   await removeThread(2)
   expect(origin.privateBranch?.code).toBe('NOVO01')
   await removeThread(3)
@@ -38,7 +38,7 @@ test('a private branch outlives its origin', async () => {
   expect(state.threads).toEqual([older, newer])
 })
 
-test('whoever acts on a thread sets what is to be, and it is noted once', async () => {
+test('moving a thread to its own project adds no history entry, and an empty title is ignored', async () => {
   state.folders = [{ id: 'f', name: 'Viagem', icon: 'folder', color: '#000' }]
   const told: number[] = []
   onAction(({ id }) => told.push(id))

@@ -14,21 +14,21 @@ import { dropThread, saveThread } from './store'
 import { addLog, type Thread, threadById } from './thread'
 
 /**
- * What people do to a thread, for whoever carries it out: a button, a shortcut, an assistant. Each function names the thread
- * by its id, sets what is to be, and answers the thread; undefined when nobody has it.
+ * What a person can do to a thread, for buttons, shortcuts and the concierge. Each function takes the thread's id and the new
+ * state, and resolves to the thread; to undefined if there is none.
  */
 
 const actions = newNotice<[Thread]>()
 
-/** Calls back when somebody has done something to a thread. */
+/** Calls back after one of these functions has changed a thread. */
 export const onAction = actions.on
 
 const removals = newNotice<[Thread]>()
 
-/** Calls back before a thread goes for good. */
+/** Calls back before a thread is deleted for good. */
 export const onRemoval = removals.on
 
-/** One that is on the device is changed at once; another is read first. */
+/** Changes and saves a thread, after loading it if needed. */
 const change = async (id: number, edit: (thread: Thread) => void): Promise<Thread | undefined> => {
   const thread = threadById(id) ?? (await bringThread(id))
   if (!thread) return undefined
@@ -38,13 +38,13 @@ const change = async (id: number, edit: (thread: Thread) => void): Promise<Threa
   return thread
 }
 
-/** Names a thread by what is known here: a room that runs on it hears of that, and of no name that comes from elsewhere. */
+/** Sets a title that was chosen on this device, and tells the thread's room. Titles that arrive by sync aren't told. */
 export const giveTitle = (thread: Thread, title: string) => {
   thread.title = title
   services.coop?.tellTitle(thread)
 }
 
-/** Renames or describes a thread. An empty title is no name, so the last one stays. */
+/** Changes the title or the description. An empty title is ignored. */
 export const updateThread = (id: number, field: 'title' | 'desc', text: string) =>
   change(id, thread => {
     if (field === 'desc') thread.desc = text
@@ -54,7 +54,7 @@ export const updateThread = (id: number, field: 'title' | 'desc', text: string) 
     }
   })
 
-/** `known` are the tags that were seen when it was decided: those that came meanwhile stay. */
+/** `known` are the tags that the person saw when choosing: those that were added since then stay. */
 export const tagThread = (id: number, tags: string[], known?: string[]) =>
   change(id, thread => {
     const newer = known ? thread.tags.filter(tag => !known.includes(tag) && !tags.includes(tag)) : []
@@ -74,7 +74,7 @@ export const assignThreadToFolder = (id: number, folderId?: string | null) =>
 
 const COLOURS = ['#7c6ff7', '#3a9b8e', '#c79a3a', '#4a7ab0', '#c17a3a', '#d6688a', '#5fa85f']
 
-/** Makes a project folder, also where there is one of that name. */
+/** Creates a project folder, even if there is one of the same name. */
 export const createFolder = (name: string, icon = FOLDER_ICONS[0]): Folder => {
   const color = COLOURS[state.folders.length % COLOURS.length]
   let made = Date.now()
@@ -89,7 +89,7 @@ export const favourThread = (id: number, fav: boolean) =>
     thread.fav = fav
   })
 
-/** An origin and its private branch rise and fall together. */
+/** Pins or unpins a thread together with its private branch, or with its origin. */
 export const pinThread = async (id: number, pinned: boolean) => {
   const pin = (thread: Thread) => {
     thread.pinned = pinned
@@ -116,11 +116,11 @@ export const archiveThread = async (id: number, archived: boolean) => {
   return thread
 }
 
-/** Deletes a thread for good, here and in the cloud. Its private branch stays: that goes only when it is deleted itself. */
+/** Deletes a thread for good, here and in the cloud. Its private branch stays. */
 export const removeThread = async (id: number) => {
-  // It may be a private branch, whose origin knows of it.
+  // If the thread is a private branch, its origin has to be loaded.
   await allRead()
-  // Meanwhile the thread may have gone elsewhere.
+  // Another device or window may have deleted the thread meanwhile.
   const thread = threadById(id)
   if (!thread) return undefined
   const origin = acharThreadPorCodigo(thread.branchOf?.code)

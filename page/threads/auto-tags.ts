@@ -3,7 +3,7 @@ import type { Thread } from './thread'
 
 const MODE_TAGS = { texto: 'texto', codigo: 'código', imagem: 'imagem' }
 
-/** The first topic with a word of the text gives its tag. A word with a star is the beginning of one. */
+/** Tags with their keywords. The first one that matches is used. A star stands for any ending. */
 const TOPICS: [string, string][] = [
   [
     'programação',
@@ -24,7 +24,7 @@ const topics = TOPICS.map(([tag, words]) => {
   return { tag, words: new RegExp(`(?<![a-z0-9_])(?:${found.join('|')})`) }
 })
 
-/** Adds the mode and at most one topic to the tags of a thread that still has room for them, in the person's words. The caller saves. */
+/** Tags a thread with its mode and at most one topic, in the person's language, up to six tags. The caller saves. */
 export const autoTagThread = (thread: Thread, asked: string, answered = '', mode: keyof typeof MODE_TAGS) => {
   const text = `${asked} ${answered}`.toLowerCase()
   for (const name of [MODE_TAGS[mode], topics.find(topic => topic.words.test(text))?.tag]) {

@@ -4,7 +4,7 @@ import { acharParDe, corDoPar, hexParaRgba, privateCopy } from './branch'
 import { type ChatMessage, closeMessage, openMessage } from './message'
 import { wholeThread } from './thread'
 
-test('a private branch begins with the conversation, and shares no part of it', () => {
+test('a private branch starts with a copy of the conversation, and shares no objects with it', () => {
   const plan: ChatMessage = { mid: 'a', role: 'ai', content: 'Plano', estrutura: { steps: ['um'] } }
   const origin = wholeThread({
     id: 1,
@@ -23,7 +23,7 @@ test('a private branch begins with the conversation, and shares no part of it', 
   expect(branch.messages[0].estrutura).toEqual({ steps: ['um'] })
 })
 
-test('a reply that still arrives is another message in the branch, where it broke off', () => {
+test('an unfinished reply is copied to the branch as an interrupted message with its own id', () => {
   const reply: ChatMessage = { mid: 'a', role: 'ai', content: 'Metade' }
   openMessage(reply, () => ({ ...reply, failure: 'Interrompida' }))
   const [copy] = privateCopy(wholeThread({ id: 1, messages: [reply] })).messages
@@ -32,7 +32,7 @@ test('a reply that still arrives is another message in the branch, where it brok
   closeMessage(reply)
 })
 
-test('a pair finds each other by its codes and has one colour', () => {
+test('an origin and its private branch find each other by code and share a colour', () => {
   const origin = wholeThread({ id: 1, code: 'ABC123', privateBranch: { code: 'DEF456', criadoEm: 1 } })
   const branch = wholeThread({ id: 2, code: 'DEF456', branchOf: { code: 'ABC123', title: '' } })
   state.threads = [branch, origin]
@@ -44,6 +44,6 @@ test('a pair finds each other by its codes and has one colour', () => {
 test.each([
   ['#7c6ff7', 'rgba(124, 111, 247, 0.42)'],
   ['fa0', 'rgba(255, 170, 0, 0.42)'],
-])('%s becomes %s', (hex, text) => {
+])('the colour %s becomes %s', (hex, text) => {
   expect(hexParaRgba(hex, 0.42)).toBe(text)
 })

@@ -15,7 +15,7 @@ import type { Thread } from './thread'
 export const acharThreadPorCodigo = (code?: string): Thread | null =>
   (code && state.threads.find(thread => threadCode(thread) === code)) || null
 
-/** The other side of an origin and its private branch, when it is on this device. */
+/** A thread's private branch, or the origin of a private branch; null if it isn't on this device. */
 export const acharParDe = (thread: Thread) => acharThreadPorCodigo((thread.branchOf ?? thread.privateBranch)?.code)
 
 const PAIR_COLOURS =
@@ -28,7 +28,7 @@ export const hexParaRgba = (hex: string, alpha: number) => {
   return `rgba(${red}, ${green}, ${blue}, ${alpha})`
 }
 
-/** The colour that a pair shares, from stored data alone: solid on the origin, translucent on the branch. */
+/** The colour that an origin (solid) and its private branch (translucent) share. It is derived from the origin's code. */
 export const corDoPar = (thread: Listed): string | null => {
   if (!thread.branchOf && !thread.privateBranch) return null
   const key = thread.branchOf?.code ?? shownCode(thread)
@@ -38,16 +38,16 @@ export const corDoPar = (thread: Listed): string | null => {
   return thread.branchOf ? hexParaRgba(colour, 0.42) : colour
 }
 
-/** A reply that still arrives goes on in the origin only: what there is of it here is another message. */
+/** An unfinished reply goes on in the origin only, so the copy of its beginning gets a `mid` of its own. */
 const copyOf = (message: ChatMessage) => {
   const { mid, ...fields } = structuredClone(storedForm(message))
   return newMessage(fields.failure ? fields : { mid, ...fields })
 }
 
-/** A Vault thread that begins with a copy of this conversation. From then on they share nothing. */
+/** Creates a Vault thread with a copy of the conversation. Later changes in one don't affect the other. */
 export const privateCopy = (origin: Thread): Thread => {
   const { desc, tag } = aboutBranch()
-  // Of a long conversation, the model of the branch is told no more than the end and this.
+  // The model only gets the end of a long conversation, and this summary of the rest.
   const memory = origin.autoResumo && { autoResumo: structuredClone(origin.autoResumo) }
   return makeThread({
     ...memory,
@@ -72,18 +72,18 @@ const criarRamoPrivado = (origin: Thread) => {
   return branch
 }
 
-/** The local model was chosen in a Synced thread, whose answers go to the cloud: offers a place that stays here. */
+/** Offers a private branch when the person selects the local model in a Synced thread, whose answers come from the cloud. */
 export const oferecerRamoPrivado = async (origin: Thread) => {
   const text = t(
     'Esta thread é Sincronizada: o que for escrito aqui vai para a nuvem.\n\nCriar um RAMO PRIVADO vinculado a ela?\n\n• Usa a IA local e fica só neste aparelho\n• Leva uma cópia da conversa até aqui, para a IA local ter contexto\n• A thread original continua Sincronizada, intacta\n\nAtenção: o ramo NÃO tem cópia na nuvem. Se este aparelho se perder, o conteúdo dele se perde junto.',
   )
   if (!(await sure(text, t('Criar ramo privado'))) || !state.threads.includes(origin)) return
-  // Nothing was said yet: the thread itself can be the private one.
+  // Without any prompt yet, the thread itself can become private.
   if (needsKind(origin)) return setThreadKind(origin, 'cofre')
   continueThread(criarRamoPrivado(origin).id)
 }
 
-/** Opens the other side of a pair, or says why it isn't here. */
+/** Opens a thread's private branch or origin, or says why it isn't on this device. */
 export const abrirVinculo = async (code: string, target: 'origem' | 'ramo') => {
   await allRead()
   const thread = acharThreadPorCodigo(code)

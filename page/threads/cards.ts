@@ -5,7 +5,7 @@ import { threadCode } from './code'
 import { ready } from './device'
 import { type LogEntry, type Thread, threadById, threadDateMs } from './thread'
 
-/** What lists show of a thread as it stands there. */
+/** The fields that a card copies from its thread. */
 const SHOWN = [
   'id',
   'title',
@@ -26,16 +26,13 @@ const SHOWN = [
   'coopMembers',
 ] as const
 
-/**
- * What lists show of a thread that has yet to be read from this device. It holds no messages, so nothing that saves,
- * sends or searches threads can take it for one.
- */
+/** Represents a thread in lists until that is loaded. It has no messages, so it can't be saved or synced by mistake. */
 interface Card extends Pick<Thread, (typeof SHOWN)[number]> {
-  /** When somebody last wrote in it, in ms; null when nobody can tell. */
+  /** When somebody last wrote in the thread, in ms; null if unknown. */
   date: number | null
-  /** The number of its messages. */
+  /** The number of messages. */
   count: number
-  /** What happened in it last. */
+  /** The last entry of the thread's history. */
   log?: LogEntry
 }
 
@@ -46,7 +43,7 @@ const cardOf = (thread: Thread) => ({
   log: thread.logs.at(-1),
 })
 
-/** A thread as lists know it. */
+/** A thread in a list: the thread itself, or its card until it is loaded. */
 export type Listed = Thread | Card
 
 export const isWhole = (one: Listed): one is Thread => 'messages' in one
@@ -59,7 +56,7 @@ export const lastLogOf = (one: Listed) => (isWhole(one) ? one.logs.at(-1) : one.
 
 declare module '../kernel/state' {
   interface State {
-    /** The account's threads as this device last listed them. Empty once the threads themselves are there. */
+    /** The cards of the last visit. Empty once the threads are loaded. */
     cards: Card[]
   }
 }
@@ -71,25 +68,25 @@ export const listedThreads = (): Listed[] =>
 
 const keyOf = () => `pendrel-cards:${state.currentUser?.userId}`
 
-/** Lists the account's threads as they were when the page closed. Answers whether there are any. */
+/** Loads the cards of the last visit. Resolves to whether there are any. */
 export const recallCards = async (): Promise<boolean> => {
   const key = keyOf()
   try {
     const cards = JSON.parse((await storage.get(key))?.value ?? '[]')
     if (key === keyOf() && !ready()) state.cards = cards
   } catch (error) {
-    // They come with the threads.
+    // The lists fill up once the threads are loaded.
     console.warn('[Velmora] Cartões ilegíveis:', error)
   }
   return state.cards.length > 0
 }
 
-/** How long a change waits for the next ones, in ms. */
-const LATER = 2000
+/** In ms. */
+const DEBOUNCE = 2000
 let timer: ReturnType<typeof setTimeout> | undefined
 let kept = ''
 
-/** Keeps what is listed for the next start. It follows from the threads, so nothing is lost when the page closes first. */
+/** Stores the cards for the next start. They are derived from the threads, so losing them does no harm. */
 const keepCards = () => {
   clearTimeout(timer)
   timer = undefined
@@ -100,11 +97,11 @@ const keepCards = () => {
   storage.set(keyOf(), text).catch(error => console.warn('[Velmora] Cartões não guardados:', error))
 }
 
-/** The same once the person rests for a moment. */
+/** Stores the cards once the browser is idle. */
 export const keepCardsLater = () => {
   clearTimeout(timer)
-  timer = setTimeout(() => requestIdleCallback(keepCards, { timeout: 10_000 }), LATER)
+  timer = setTimeout(() => requestIdleCallback(keepCards, { timeout: 10_000 }), DEBOUNCE)
 }
 
-/** Before the page closes: what was changed a moment ago. */
+/** Stores cards that are still waiting, since the page may close. */
 export const keepCardsNow = () => timer && keepCards()

@@ -9,8 +9,8 @@ export const codeOf = (text: string) => {
 }
 
 /**
- * The code that people see on a thread. Once given it stays and travels with the thread; two devices that give one at
- * the same time agree, since it comes from the identity that they share.
+ * The code that people see on a thread. It is stored and synced with the thread. Two devices that create it at the same time get
+ * the same one, since it is derived from the `syncId` that they share.
  */
 export const threadCode = (thread: Thread): string => {
   if (!thread.code) {

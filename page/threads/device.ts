@@ -6,26 +6,26 @@ import { storage } from '../kernel/storage'
 
 declare module '../kernel/state' {
   interface State {
-    /** The account whose data stands in memory. Until it is the signed-in one, nothing is written. */
+    /** The account whose threads have all been loaded from this device. */
     loadedFor: string | number | null
   }
 }
 accountState(() => ({ loadedFor: null }))
 
-/** Where the signed-in account keeps a document of this kind on this device. */
+/** The key, or the beginning of the keys, under which this device stores such data of the signed-in account. */
 export const storageKey = (
   base: 'pendrel-threads' | 'pendrel-remains' | 'pendrel-settings' | 'pendrel-folders' | 'pendrel-code',
 ) => `${base}:${state.currentUser?.userId ?? ''}`
 
 const windows = 'BroadcastChannel' in globalThis ? new BroadcastChannel('velmora') : null
 
-/** The records that a window has written. */
+/** What a window tells the others after a write: the keys of the records. */
 type News = { keys: string[] }
 
 /** Calls back when another window has written. */
 export const onNews = (heard: (news: News) => void) => {
   if (windows) windows.onmessage = ({ data }: MessageEvent<News>) => heard(data)
-  // What a full device keeps in local storage can be read in this window a moment after the news of it.
+  // On a full device, records go to local storage, where this window may find them only after the news has come.
   globalThis.addEventListener?.('storage', ({ key, newValue }) => {
     if (newValue !== null && key?.startsWith('pendrel-')) heard({ keys: [key] })
   })
@@ -33,7 +33,7 @@ export const onNews = (heard: (news: News) => void) => {
 
 let complained = 0
 
-/** The person has been told of a failure, and is for a while not told of the next. */
+/** Suppresses the notice about failed writes for 10 seconds. */
 export const hush = () => {
   complained = Date.now()
 }
@@ -47,12 +47,12 @@ export const failed = (error: unknown) => {
 
 const writings = newNotice()
 
-/** Calls back whenever this window has written something of the account. */
+/** Calls back whenever this window has written records. */
 export const onWritten = writings.on
 
 /**
- * Replaces records as `storage.change` does, and tells the other windows which of them are `news`. Answers whether the device
- * took them.
+ * Replaces records as `storage.change` does, and tells the other windows about those in `news`. Resolves to whether the device
+ * took them; if not, the person is told.
  */
 export const write = async (keys: string[], change: Parameters<typeof storage.change>[1], news = keys) => {
   try {
@@ -66,14 +66,14 @@ export const write = async (keys: string[], change: Parameters<typeof storage.ch
   }
 }
 
-/** Whether the signed-in account's data stands in memory. */
+/** Whether all threads of the signed-in account are loaded. */
 export const ready = () => state.currentUser != null && state.loadedFor === state.currentUser.userId
 
 export const parsed = <T>(key: string, value: string): T | undefined => {
   try {
     return JSON.parse(value)
   } catch (error) {
-    // It stays where it is: its key is never given again, so nothing overwrites it.
+    // The record stays as it is. Its key is never used again, so nothing overwrites it.
     console.error('[Velmora] Registro ilegível, deixado como está:', key, error)
   }
 }

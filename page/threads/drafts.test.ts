@@ -9,7 +9,7 @@ vi.mock('../kernel/storage', () => ({
   },
 }))
 
-test('a window in which nobody typed leaves the draft of another one', () => {
+test('a window in which nobody typed does not overwrite the draft of another window', () => {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -22,14 +22,14 @@ test('a window in which nobody typed leaves the draft of another one', () => {
   expect(draftOf(1).text).toBe('elsewhere')
   keepTyped(1, 'here')
   expect(draftOf(1).text).toBe('here')
-  // Sent, and the same words typed once more.
+  // The prompt was sent, and the same text is typed again.
   keepTyped(1, '')
   keepTyped(1, 'here')
   expect(draftOf(1).text).toBe('here')
   vi.unstubAllGlobals()
 })
 
-test('a window of an older version, which knows texts alone, reads and changes them, and leaves what goes with them', () => {
+test('an older version in another window can read and change the text of a draft without losing its files', () => {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -45,7 +45,7 @@ test('a window of an older version, which knows texts alone, reads and changes t
   vi.unstubAllGlobals()
 })
 
-test('what a full device refuses to keep is there as long as the page', () => {
+test('drafts that do not fit into local storage last until the page closes', () => {
   vi.stubGlobal('localStorage', {
     getItem: () => null,
     setItem: () => {
@@ -58,7 +58,7 @@ test('what a full device refuses to keep is there as long as the page', () => {
   vi.unstubAllGlobals()
 })
 
-test('a browser that is killed before its local storage reached the disk has the same drafts again', async () => {
+test('drafts survive when the browser is killed before local storage reaches the disk', async () => {
   let stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,

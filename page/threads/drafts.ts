@@ -3,24 +3,24 @@ import { isOlder, keep, kept, timeAfter } from '../kernel/kept'
 import { state } from '../kernel/state'
 import { storage } from '../kernel/storage'
 
-/** What was written for a thread's next prompt and not sent yet. Features add what goes with it. It stays on this device. */
+/** A thread's next prompt, while it isn't sent. It stays on this device. Features add fields for what will be sent with it. */
 export interface Draft {
   text: string
-  /** Those of the thread's files that go with it, by their ids. */
+  /** The ids (`fid`) of the thread's files that will be sent with the prompt. */
   files?: string[]
 }
 
-/** Null is the start screen, while no thread is open there. */
+/** A thread's id, or null for the start screen. */
 type Place = number | null
 
 export const DRAFTS = 'velmora-drafts'
 
 type More = Omit<Draft, 'text'>
 
-/** By thread the text, and under its key with a "+" what goes with it: a window of an older version takes all else for text. */
+/** Each draft's text by its key, and its other fields under that key with a "+", since older versions expect only texts. */
 type Drafts = Record<string, string | More>
 
-/** All drafts, for as long as the device refuses to keep them. */
+/** All drafts, while local storage refuses them. */
 let refused: Drafts | null = null
 let read = { json: '', drafts: {} as Drafts }
 
@@ -40,18 +40,18 @@ export const draftOf = (place: Place): Draft => {
   return { text: text as string, ...(more as More) }
 }
 
-const says = (value: unknown) =>
+const isFilled = (value: unknown) =>
   typeof value === 'string' ? value.trim() : Array.isArray(value) ? value.length : value
 
-export const hasDraft = (place: Place) => Object.values(draftOf(place)).some(says)
+export const hasDraft = (place: Place) => Object.values(draftOf(place)).some(isFilled)
 
-/** When they were changed last. */
+/** The key for the time of the last change. */
 const TIME = 'velmora-drafts-changes'
-/** The same drafts in the browser's database, which is on disk at once; local storage may take a minute to get there. */
+/** The key of a copy in the browser's database, which writes to disk at once. Local storage may take a minute. */
 const COPY = 'pendrel-drafts'
 
 interface Copy {
-  /** Their time. */
+  /** The time of the last change. */
   changes: number
   drafts: Drafts
 }
@@ -63,35 +63,35 @@ const keepAll = ({ changes, drafts }: Copy) => {
 const write = (place: Place, text: string, more: More) => {
   const key = keyOf(place)
   const { [key]: _, [`${key}+`]: __, ...all } = drafts()
-  if (says(text)) all[key] = text
+  if (isFilled(text)) all[key] = text
   if (Object.keys(more).length) all[`${key}+`] = more
   const copy = { changes: timeAfter(TIME), drafts: all }
   keepAll(copy)
-  // Where that fails, they stand where they did.
+  // If that fails, the drafts are still in local storage.
   storage.set(COPY, JSON.stringify(copy)).catch(() => {})
 }
 
-/** A browser that was killed has forgotten what was written last, and what was sent: takes both up again. */
+/** Restores the drafts from the copy if that is newer: a browser that was killed has lost the latest changes in local storage. */
 export const recallDrafts = async () => {
   const copy = await storage.get(COPY)
   const found = copy && parsed<Copy>(copy.value)
   if (found && isOlder(TIME, found.changes)) keepAll(found)
 }
 
-/** Changes a draft, and forgets it when nothing of it is left. */
+/** Changes a draft, and deletes it if nothing is left in it. */
 export const changeDraft = (place: Place, change: Partial<Draft>) => {
   const { text, ...more } = { ...draftOf(place), ...change }
-  write(place, text, Object.fromEntries(Object.entries(more).filter(([, value]) => says(value))))
+  write(place, text, Object.fromEntries(Object.entries(more).filter(([, value]) => isFilled(value))))
 }
 
 export const forgetDraft = (place: Place) => hasDraft(place) && write(place, '', {})
 
-/** The text of what is open in this window, as it last read or kept it. */
+/** The draft that is shown in this window, with the text that was last read or stored. */
 let known = { key: '', text: '' }
 
 export const isShownHere = (place: Place) => known.key === keyOf(place)
 
-/** The text of the place that is being opened. */
+/** Returns the draft's text for a thread that is being opened, or for the start screen. */
 export const takeDraft = (place: Place) => {
   known = { key: keyOf(place), text: draftOf(place).text }
   return known.text
@@ -99,12 +99,12 @@ export const takeDraft = (place: Place) => {
 
 const isTyped = (place: Place, text: string) => text !== (isShownHere(place) ? known.text : '')
 
-/** Keeps what stands in the prompt box, unless nobody typed here: another window may have kept a later draft. */
+/** Stores the text of the prompt box if it was changed in this window. If not, another window may have stored a later draft. */
 export const keepTyped = (place: Place, text: string) => {
   if (!isTyped(place, text)) return
   known = { key: keyOf(place), text }
   changeDraft(place, { text })
 }
 
-/** What the prompt box shows once another window has changed drafts: what was typed here stays. */
+/** Returns what the prompt box shows after another window has changed drafts. A text that was changed here stays. */
 export const followDraft = (place: Place, text: string) => (isTyped(place, text) ? text : takeDraft(place))

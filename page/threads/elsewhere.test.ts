@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from './message'
 
-/** Another window's locks by their names, each with what ends it. A busy browser takes its time to give one. */
+/** Another window's locks by name, each with a promise that resolves on release. As in a busy browser, getting one takes time. */
 const held = new Map<string, Promise<void>>()
 vi.mock('../kernel/markup', () => ({ redraw() {} }))
 vi.stubGlobal('navigator', {
@@ -16,7 +16,7 @@ vi.stubGlobal('navigator', {
 })
 const { isWrittenElsewhere, watch } = await import('./elsewhere')
 
-test('a message that broke off is taken for one of another window only while that one writes it', async () => {
+test('an interrupted message counts as written by another window only while that window holds its lock', async () => {
   vi.useFakeTimers()
   const failed = { mid: 'a' } as ChatMessage
   void watch(failed)

@@ -1,17 +1,17 @@
 import { redraw } from '../kernel/markup'
 
 /*
- * A window that writes a message holds a lock with its name. What is stored of it meanwhile says that it broke off, and that
- * is true only once the lock is free: the window has closed.
+ * A window that writes a message holds a lock named after it. Meanwhile, the message is stored as interrupted. That is only true
+ * if the lock is free: then the window has closed.
  */
 
-/** As much of a message as this is about. */
+/** The fields of a message that matter here. */
 interface Written {
   mid: string
   isStreaming?: boolean
 }
 
-/** Browsers leave it out of pages that came over plain http. */
+/** Undefined in pages that were loaded over plain HTTP. */
 const locks: LockManager | undefined = globalThis.navigator?.locks
 const PREFIX = 'velmora-message-'
 const nameOf = (mid: string) => PREFIX + mid
@@ -40,10 +40,10 @@ export const writtenElsewhere = async () => {
 const watched = new Set<string>()
 const elsewhere = new Set<string>()
 
-/** Whether another window is writing this message right now, as far as it is known. */
+/** Whether another window is writing this message, as far as `watch` has found out. */
 export const isWrittenElsewhere = ({ mid }: Written) => elsewhere.has(mid)
 
-/** Finds out whether a message that broke off did so, and draws it again when that changes. */
+/** Finds out whether another window is still writing a message that is stored as interrupted, and redraws when that changes. */
 export const watch = async ({ mid, isStreaming }: Written) => {
   if (!locks || isStreaming || watched.has(mid)) return
   watched.add(mid)
@@ -51,7 +51,7 @@ export const watch = async ({ mid, isStreaming }: Written) => {
     elsewhere.add(mid)
     redraw()
     await locks.request(nameOf(mid), () => {})
-    // What the other window stored at the end comes a moment later.
+    // The finished message arrives a moment after the lock is free.
     await new Promise(done => setTimeout(done, 500))
     elsewhere.delete(mid)
     redraw()

@@ -13,9 +13,9 @@ export interface Folder {
   name: string
   icon: IconName
   color: string
-  /** When it was made: an erasure of the account takes all that is older. */
+  /** Creation time in ms. Erasing the account's cloud data also removes all folders that are older. */
   updatedTs?: number
-  /** A model made it that had read words of others: its name is none of the person's. */
+  /** The concierge created the folder after reading other people's texts, and the name isn't the person's own. */
   afterOthers?: boolean
 }
 
@@ -52,33 +52,33 @@ accountState(() => ({ folders: [] }))
 
 export const folderById = (id?: string | null) => state.folders.find(folder => folder.id === id)
 
-/** What people named themselves stays as it is, also where it is a word of the program's. */
+/** Translates the names of the default folders. A name that a person gave stays as it is, even if it has a translation. */
 export const folderDisplayName = (folder?: Folder | null) => {
   const { id, name = '' } = folder ?? {}
   return DEFAULT_FOLDERS.some(own => own.id === id && own.name === name) ? t(name) : name
 }
 
-/** Where a thread stands, in words. */
+/** The name of a thread's project, as people read it. */
 export const projectName = (folder?: Folder) => (folder ? folderDisplayName(folder) : t('Sem projeto'))
 
 /**
- * A folder as it was stored or received, with today's name of its icon. Everybody reads it so: windows that differed would
- * store it again and again, each in answer to the other.
+ * A stored or received folder, with the current name of its icon. All readers have to use this: windows that saw different icons
+ * would overwrite each other's folders forever.
  */
 export const readFolder = (folder: Folder): Folder => ({ ...folder, icon: iconeLucide(folder.icon) })
 
-/** The folders in this text of the device, or those that everybody begins with. */
+/** Parses stored folders. Without any, returns the default ones. */
 const foldersIn = (key: string, text?: string) =>
   ((text && parsed<Folder[]>(key, text)) || DEFAULT_FOLDERS).map(readFolder)
 
-/** Takes up the folders as the device keeps them. */
+/** Shows the folders that the device has stored. */
 export const takeFolders = (text?: string) => {
   state.folders = foldersIn(storageKey('pendrel-folders'), text)
 }
 
 /**
- * Changes the account's folders: here at once, and on the device whatever other windows have made of them. Twice is the same as
- * once. Once made, a folder stays as it is until it is removed.
+ * Changes the account's folders: here at once, and on the device, where other windows may have changed them. `change` is called
+ * several times, so doing it twice must equal doing it once. It may add and remove folders, but not edit them.
  */
 export const changeFolders = async (change: (folders: Folder[]) => Folder[]) => {
   const user = state.currentUser
@@ -94,7 +94,7 @@ export const changeFolders = async (change: (folders: Folder[]) => Folder[]) => 
     return [JSON.stringify(change(stored))]
   })
   if (state.currentUser !== user) return
-  // News of another window, which didn't know of it, may have come in between.
+  // News from another window may have replaced `state.folders` meanwhile.
   show()
   services.sync?.sendSoon()
 }

@@ -11,18 +11,18 @@ import { loadData, loadDocuments, oncePerSignIn, unreadable } from './load'
 import { deactivate, keepPrompt, resumeOpenChat } from './open'
 import { isVault } from './thread'
 
-/** Somebody goes on without what the device doesn't give them: they are asked once. */
+/** The person chose to go on without the threads that this device can't read, so they aren't asked again. */
 let goesWithout = false
 
-/** Reads the account's threads, until the device gives them or the person goes on without. */
+/** Loads the account's threads. If that fails, the person can try again, or go on without them. */
 const load = oncePerSignIn(async () => {
   const user = state.currentUser
-  // Without its draft, a thread may look unused.
+  // Without its draft, a thread may seem unused, and would be removed.
   await recallDrafts()
   while (!ready() && !(await loadData()) && !goesWithout) {
     if (state.currentUser !== user) return
     const again = await sure(unreadable(), t('Tentar novamente'))
-    // A logout closes the question.
+    // Signing out closes the dialog.
     if (state.currentUser !== user) return
     goesWithout = !again
   }
@@ -31,13 +31,13 @@ const load = oncePerSignIn(async () => {
   if (ready()) void takeLastWords()
 })
 
-/** The cards stand there at once; the threads come behind them. */
+/** Shows the cards at once, while the threads are being loaded. */
 const recall = async () => {
   await recallDrafts()
   const [shown] = await Promise.all([recallCards(), loadDocuments()])
   const loaded = load()
   if (shown) return true
-  // They were never listed here, or not by this version.
+  // This device has no cards of the account yet.
   await loaded
   return state.threads.length > 0
 }
@@ -53,7 +53,7 @@ onAccount({
   },
 })
 
-// After a thread that a reload comes back to.
+// Runs after the chat, which reopens a thread after a reload.
 onAccount({ name: 'start', order: 51, recall: resumeOpenChat, begin: resumeOpenChat })
 
 addEventListener('storage', ({ key }) => {
@@ -66,7 +66,7 @@ onWritten(keepCardsLater)
 
 let isAsked = false
 
-/** Private threads are nowhere else, and a browser that runs out of room clears what it wasn't asked to keep. */
+/** Private threads exist only here, and a browser that runs out of space deletes what it wasn't asked to keep. */
 onWritten(() => {
   if (isAsked || !state.threads.some(isVault)) return
   isAsked = true
@@ -80,5 +80,5 @@ const keepAll = () => {
 addEventListener('pagehide', keepAll)
 addEventListener('pagehide', keepLastWords)
 addEventListener('visibilitychange', () => document.hidden && keepAll())
-// A title or description that is being edited is stored when its field is left: a reload leaves it, while there is time.
+// A title or description is saved when its field loses focus, which a closing page doesn't cause in time.
 addEventListener('beforeunload', () => (document.activeElement as HTMLElement | null)?.blur())

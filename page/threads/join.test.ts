@@ -12,7 +12,7 @@ const message = (mid: string, fields: Partial<ChatMessage> = {}): ChatMessage =>
   ...fields,
 })
 
-/** "q1 a1 q2" is a conversation; the number is its time. */
+/** "q1 a2 q3" is a prompt, its answer and another prompt; the numbers are their times. */
 const threadOf = (mids: string, fields: Partial<Thread> = {}) =>
   wholeThread({
     id: 1,
@@ -38,19 +38,19 @@ test.each([
   expect(midsOf(joinThreads(threadOf(theirs), threadOf(mine)))).toBe(joined)
 })
 
-test('what was written with a wrong clock keeps its place when something between them went', () => {
+test('messages from a device with a wrong clock keep their order when one between them was deleted', () => {
   const theirs = threadOf('q1 a2 q9 a9 q5 a6', { removed: { q3: 10 } })
   expect(midsOf(joinThreads(threadOf('q1 a2 q3'), theirs))).toBe('q1 a2 q9 a9 q5 a6')
 })
 
-test('a message goes only by an entry, and stays when it was changed after that', () => {
+test('a message is removed only if `removed` names it, and stays if it was changed later', () => {
   const mine = threadOf('q1 q5', { removed: { a2: 10, a4: 10 } })
   const theirs = threadOf('q1 a2 a4 q5')
   theirs.messages[2].changedTs = 11
   expect(midsOf(joinThreads(mine, theirs))).toBe('q1 a4 q5')
 })
 
-test('of two versions of a message the later stands, and a growing reply is never replaced', () => {
+test('the later version of a message wins, but a reply that is being written is never replaced', () => {
   const mine = threadOf('q1 a2 a3')
   mine.messages[0] = message('q1', { content: 'new', changedTs: 9 })
   mine.messages[2] = message('a3', { content: 'half', isStreaming: true })
@@ -62,12 +62,12 @@ test('of two versions of a message the later stands, and a growing reply is neve
   expect(joined.unsent?.messages).toEqual(['q1', 'a3'])
 })
 
-test('the name that another window gave just now stands, with the number that goes with it', () => {
+test('a `syncId` that another window has just given is kept, with its `bornId`', () => {
   const joined = joinThreads(threadOf('q1 a2', { updatedTs: 200 }), threadOf('q1', { syncId: 'name', bornId: 1 }))
   expect(joined).toMatchObject({ syncId: 'name', bornId: 1 })
 })
 
-test('hiding an old answer elsewhere does not take the new one away', () => {
+test('hiding an old answer on another device does not undo the new one', () => {
   const before = threadOf('q1 a2', { sentTs: 1 })
   const [mine, theirs] = [structuredClone(before), structuredClone(before)]
   mine.messages[1].content = 'new'
@@ -79,7 +79,7 @@ test('hiding an old answer elsewhere does not take the new one away', () => {
   }
 })
 
-test('what was changed on one side only stands, and the later one where both changed', () => {
+test('a field keeps the change of the side that made it, and the later one if both did', () => {
   const before = threadOf('q1', { title: 'old', tags: ['a'], sentTs: 1 })
   const mine = structuredClone(before)
   Object.assign(mine, { title: 'mine', fav: true, updatedTs: 120 })
@@ -99,12 +99,12 @@ test('stars, favourites and prompts follow their messages', () => {
   const theirs = threadOf('q1 a2 q3 a4', { ratings: { 3: 2 }, activities: [prompt(0), prompt(2)], updatedTs: 101 })
   const joined = joinThreads(mine, theirs, {})
   expect(midsOf(joined)).toBe('q1 a2 q3 a4 q7 a8')
-  // Theirs knew the first reply, and took its stars back.
+  // `theirs` has the first reply without stars, so somebody has taken them back.
   expect(joined.ratings).toEqual({ 3: 2, 5: 4 })
   expect(joined.activities.map(({ messageIndex }) => messageIndex)).toEqual([0, 2, 4])
 })
 
-test('prompts whose places have moved are sent even when both lists read the same', () => {
+test('prompts whose indexes have moved are sent even if both lists look the same', () => {
   const activities = [{ summary: 'prompt', timestamp: '', messageIndex: 0 }]
   const theirs = threadOf('q1 a2 q3', { activities })
   const joined = joinThreads(threadOf('q3', { activities, updatedTs: 101 }), theirs)
@@ -113,7 +113,7 @@ test('prompts whose places have moved are sent even when both lists read the sam
   expect(joinThreads(theirs, joined, {}).unsent).toBeUndefined()
 })
 
-test('the open conversation keeps its list and its messages', () => {
+test('merging keeps the array and the message objects of the open thread', () => {
   const thread = threadOf('q1 a2')
   const { messages, attachments } = thread
   const [, reply] = messages
@@ -126,7 +126,7 @@ test('the open conversation keeps its list and its messages', () => {
   expect([reply.content, messages.length, attachments.length]).toEqual(['edited', 3, 1])
 })
 
-test('whoever changes a thread only has to save it', () => {
+test('a save finds out by itself which messages were changed, added and deleted', () => {
   const before = threadOf('q1 a2 q3', { sentTs: 1 })
   const thread = structuredClone(before)
   thread.messages[0].content = 'other'
@@ -139,7 +139,7 @@ test('whoever changes a thread only has to save it', () => {
   expect(thread.unsent?.messages).toHaveLength(2)
 })
 
-test('files that two devices added meanwhile are all there, read where one has read them, and a removed one stays away', () => {
+test('merging keeps the files of both devices, prefers those that were read, and restores no deleted one', () => {
   const file = (fid: string, extracting = false) => ({ name: fid, type: 'text/plain', fid, extracting })
   const stored = { ...file('fid#eeeee', true), storageId: 'key' }
   const mine = threadOf('q1', { attachments: [file('fid#aaaaa'), file('fid#bbbbb', true), file('fid#ccccc'), stored] })
@@ -155,10 +155,10 @@ test('files that two devices added meanwhile are all there, read where one has r
       ['fid#ddddd', false],
       ['fid#eeeee', true],
     ])
-    // The device that has the bytes goes on knowing where they are.
+    // The device that has a file's bytes keeps their `storageId`.
     expect(joined.attachments).toContainEqual(stored)
   }
-  // A base may know a document before its bytes are stored here.
+  // The knowledge base may have read a document before this device has stored its bytes.
   const known = { ...file('fid#fffff', true), analysisStatus: 'analyzed' as const }
   const [before, after] = [file('fid#fffff', true), known].map((one, at) =>
     threadOf('q2', { attachments: [one], updatedTs: at }),

@@ -5,8 +5,8 @@ import { type ChatMessage, replaceFields } from './message'
 import type { Thread, ThreadAttachment } from './thread'
 
 /**
- * Both lists in one. What only `mine` has comes behind the message that stands before it there, and behind the exchanges that
- * others have begun earlier in that place. Each list keeps its own order, even where a wrong clock gave the times.
+ * Merges two lists of messages. A message that only `mine` has follows the one before it there, but comes after exchanges that
+ * others began earlier at that point. Each list keeps its own order, even if a clock was wrong.
  */
 const inTurn = (mine: Map<string, ChatMessage>, theirs: Map<string, ChatMessage>) => {
   const all = [...theirs.values()]
@@ -21,7 +21,7 @@ const inTurn = (mine: Map<string, ChatMessage>, theirs: Map<string, ChatMessage>
       begun = Number.NEGATIVE_INFINITY
       continue
     }
-    // What answers a prompt stays with it.
+    // Answers stay behind their prompt.
     if (message.role === 'user') begun = message.ts ?? begun
     while (isBefore(all[at + 1])) at++
     all.splice(++at, 0, message)
@@ -40,37 +40,37 @@ type Placed = { messageIndex: number }
 const starsOf = (thread: Thread) =>
   Object.entries(thread.ratings).map(([at, stars]) => ({ messageIndex: Number(at), stars }))
 
-/** The files of both copies, in the versions of the standing one, unless only the other's has been read or stored. */
-const filesOf = (standing: Thread, other: Thread, removed: Record<string, number>) => {
+/** The files of both copies, in the versions of `preferred`, unless only the other copy's file has been read or stored. */
+const filesOf = (preferred: Thread, other: Thread, removed: Record<string, number>) => {
   const others = new Map(other.attachments.map(file => [file.fid, file]))
-  const known = new Set(standing.attachments.map(({ fid }) => fid))
+  const known = new Set(preferred.attachments.map(({ fid }) => fid))
   const furthest = (file: ThreadAttachment) => {
     const twin = file.extracting && others.get(file.fid)
     return twin && (!twin.extracting || (twin.storageId && !file.storageId)) ? twin : file
   }
   const more = other.attachments.filter(({ fid }) => fid && !known.has(fid))
-  return [...standing.attachments.map(furthest), ...more].filter(file => !removed[file.fid ?? ''])
+  return [...preferred.attachments.map(furthest), ...more].filter(file => !removed[file.fid ?? ''])
 }
 
 /**
- * Makes one thread of two copies, of which `theirs` is held by others too: the cloud's, or what another window stored.
+ * Merges two copies of a thread. `theirs` is the one that others have too: the cloud's, or what another window has stored.
  *
- * No message of either is lost, unless one of them says that it was taken out after its last change. Of two versions of a
- * message the later one stands, and files are kept like messages. Of the other fields theirs stand, except those that were
- * changed here only, or here last. `changed` says which these are, with the print of what they held before; without it the
- * later copy's stand. An instruction that both have written says what both do.
+ * No message or file is lost, unless it was deleted after its last change. Of two versions of a message, the later one wins.
+ * Other fields come from `theirs`, unless they were changed only here, or here last: `changed` lists the fields that were changed
+ * here, with the hashes of their earlier values. Without it, the later copy wins. If both have changed the instruction, the texts
+ * are combined.
  *
- * The result's `unsent` says what theirs lacks.
+ * `unsent` of the result is what `theirs` lacks.
  */
 export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<string, string>): Thread => {
   const later = mine.updatedTs > theirs.updatedTs
   const isKnown = (field: string) => !!changed?.[field]?.split(' ').includes(printOf(theirs[field]))
-  const stands = (field: string) => (changed ? field in changed && (later || isKnown(field)) : later)
+  const isMine = (field: string) => (changed ? field in changed && (later || isKnown(field)) : later)
 
   const thread = { ...theirs, id: mine.id } as Thread
   if (mine.syncId === theirs.syncId && mine.sentTs! > (theirs.sentTs ?? 0)) thread.sentTs = mine.sentTs
   for (const field of plainFields(mine, theirs)) {
-    if (!stands(field)) continue
+    if (!isMine(field)) continue
     if (mine[field] === undefined) delete thread[field]
     else thread[field] = mine[field]
   }
@@ -79,10 +79,10 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
   }
 
   const removed = laterOf(theirs.removed, mine.removed)
-  thread.attachments = stands('attachments') ? filesOf(mine, theirs, removed) : filesOf(theirs, mine, removed)
+  thread.attachments = isMine('attachments') ? filesOf(mine, theirs, removed) : filesOf(theirs, mine, removed)
   const [own, held] = [mine, theirs].map(({ messages }) => new Map(messages.map(message => [message.mid, message])))
   const ahead: string[] = []
-  const standing = (message: ChatMessage) => {
+  const latestOf = (message: ChatMessage) => {
     const [version, other] = [own.get(message.mid), held.get(message.mid)]
     if (!version || !other) return message
     const newer = version.isStreaming || clockOf(version) > clockOf(other)
@@ -93,18 +93,18 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
     return hiding ? { ...latest, inactive, inactiveTs } : latest
   }
   thread.messages = inTurn(own, held)
-    .map(standing)
+    .map(latestOf)
     .filter(message => !(removed[message.mid] >= clockOf(message)))
   for (const { mid } of thread.messages) if (!held.has(mid)) ahead.push(mid)
   if (Object.keys(removed).length) thread.removed = removed
 
   const places = new Map(thread.messages.map(({ mid }, place) => [mid, place]))
   /**
-   * Entries about single messages, by their present places. One copy's entries stand for all the messages that it holds; about
-   * the others only the other copy can tell.
+   * Merges entries that refer to messages by index, and updates the indexes. One copy decides for all messages that it has;
+   * entries for the others come from the other copy.
    */
   const join = <T extends Placed>(field: string, entriesOf: (thread: Thread) => T[]) => {
-    const [first, second] = stands(field) ? [mine, theirs] : [theirs, mine]
+    const [first, second] = isMine(field) ? [mine, theirs] : [theirs, mine]
     const known = first === mine ? own : held
     const placed = (copy: Thread) =>
       entriesOf(copy).flatMap(entry => {
@@ -124,21 +124,21 @@ export const joinThreads = (mine: Thread, theirs: Thread, changed?: Record<strin
   const fields = changedFields(thread, theirs)
   if (ahead.length || more || Object.keys(fields).length) {
     thread.unsent = { messages: ahead, fields }
-    // A version that differs is later than the one it comes from.
+    // A result that differs from `theirs` has to count as the later one.
     thread.updatedTs = Math.max(mine.updatedTs, theirs.updatedTs + 1)
   } else delete thread.unsent
   return thread
 }
 
-/** The same list with other entries. */
+/** Replaces the entries of an array in place. */
 const refilled = <T>(list: T[], entries: T[]) => {
   list.splice(0, list.length, ...entries)
   return list
 }
 
 /**
- * Puts a joined copy in the place of a thread. The record, its lists of messages and files, and every message that both have
- * stay the same objects: a running reply writes into its own.
+ * Updates a thread from its merged copy. The thread, its lists of messages and files, and each message that both have stay the
+ * same objects, since a running reply writes into them.
  */
 export const becomeThread = (thread: Thread, joined: Thread) => {
   const known = new Map(thread.messages.map(message => [message.mid, message]))

@@ -16,27 +16,27 @@ import { sayIn } from './say'
 import { saveThread } from './store'
 import { activeThread, isVault, type Thread, type ThreadKind } from './thread'
 
-/** A new thread has no kind until the person chose one, and nothing is sent before. Older ones count as Synced. */
+/** Whether the person has yet to choose the thread's kind. Older threads without one count as Synced. */
 export const needsKind = (thread?: Thread | null) =>
   !!thread && !thread.kind && !thread.messages.some(message => message.role === 'user')
 
-/** Whether a model may hear of a thread: nothing of a Vault thread is told, nor of one whose person has yet to choose. */
+/** Whether the concierge's model may know of a thread: not of a Vault thread, nor of one whose kind is still open. */
 export const isTold = (one: Listed) => (one.kind ? one.kind !== 'cofre' : isWhole(one) && !needsKind(one))
 
-/** Whether others than a thread's own model hear what is said there: people in its room, and the servers of its tools. */
+/** Whether a thread's messages also reach others than its model: people in its room, or tool servers. */
 export const isHeard = (thread?: Thread) => !!thread && (!!services.coop?.coopIsActive(thread) || !!thread.mcpAgentOn)
 
 declare module '../kernel/state' {
   interface State {
-    /** What was selected before a Vault thread took the selection to this device's own server. */
+    /** The cloud API and model that were selected before a Vault thread switched to the person's own model server. */
     cloudChoice: { id: string; model: string }
-    /** The model of this device's own server that was selected last. */
+    /** The model that was last selected on the person's own server. */
     localModel: string
   }
 }
 accountState(() => ({ cloudChoice: { id: '', model: '' }, localModel: '' }))
 
-/** The provider that requests of a thread go to: a Vault thread has this device's own, whatever is selected. */
+/** The provider for a thread's requests. For a Vault thread it is the person's own server, whatever is selected. */
 export const providerFor = (thread?: Thread | null): Provider | null => {
   if (isVault(thread)) return getProviderById('prov_local')
   const current = getCurrentProvider()
@@ -44,7 +44,7 @@ export const providerFor = (thread?: Thread | null): Provider | null => {
   return getProviderById(state.cloudChoice.id) ?? getProviderById(cloudProviderId()) ?? current
 }
 
-/** Brings mode and selection in line with the open thread. */
+/** Selects the mode, provider and model of the open thread. */
 export const applyThreadKind = () => {
   restoreThreadMode()
   const provider = providerFor(activeThread())
@@ -60,18 +60,18 @@ export const applyThreadKind = () => {
   redraw()
 }
 
-// The first cloud provider may arrive while a Synced thread shows this device's own.
+// Until the account's cloud providers have loaded, the person's own server is selected in a Synced thread, too.
 onCatalogo(() => activeThread() && applyThreadKind())
 
-/** What a private branch says of itself, for as long as it is one. */
+/** Description and tag of a private branch. `setThreadKind` removes them when the branch becomes Synced. */
 export const aboutBranch = () => ({ desc: t('Ramo privado — fica só neste aparelho'), tag: t('privado') })
 
-/** Whether neither a model nor a base of the service has had anything of a thread. */
+/** Whether nothing of a thread has reached a model or the service's knowledge base. */
 const isUntold = ({ messages }: Thread) => !messages.some(({ role, analysis }) => role === 'user' || analysis)
 
 /**
- * How a Synced thread is shown. Each word that is written goes up at once: the picture alone tells of that, so that the words
- * stand still, and change where something stays behind.
+ * Icon, label and tooltip of a Synced thread. Every change is uploaded at once: only the icon shows that, so that the label
+ * doesn't flicker. The label changes when something can't be sent.
  */
 export const synced = (one: Listed): { picture: IconName; words: string; about: string } => {
   const arrival = isWhole(one) && services.sync?.arrivalOf(one)
@@ -88,8 +88,8 @@ export const synced = (one: Listed): { picture: IconName; words: string; about: 
 export const nowPrivate = () => t('Modo Cofre ativado: IA local e privada. Nada sai deste aparelho.')
 
 /**
- * Takes a thread that has become private out of the cloud, and tells the person. The copy there stays where other devices need
- * it: they go on with what was said, and would drop files with it that only they have.
+ * Tells the person that a thread is private now, and removes it from the cloud, unless other devices may need that copy: a prompt
+ * was already sent, or only they have the bytes of a file, which they would delete with the thread.
  */
 const takeBack = async (thread: Thread, stored: Promise<unknown>) => {
   const mayGo = isUntold(thread) && (await holdsFiles(thread))
@@ -101,7 +101,7 @@ const takeBack = async (thread: Thread, stored: Promise<unknown>) => {
     undefined,
     thread,
   )
-  // Another window that hears of the removal first finds on the device that the thread stays.
+  // Other windows delete the thread when they learn of the removal, unless it is stored as private by then.
   await stored
   if (mayGo && thread.kind === 'cofre') void takeFromCloud(thread)
 }
@@ -138,7 +138,7 @@ export const checkLocalServerOnline = async () =>
     () => false,
   )
 
-/** Why nothing of a Vault thread can be sent now, if so: the person's own server has to answer. */
+/** Why a Vault thread can't send anything now; undefined if the person's own server answers. */
 const whyBlocked = async () => {
   if (!state.LOCAL_LLM_URL) {
     return failure(
@@ -152,8 +152,8 @@ const whyBlocked = async () => {
 }
 
 /**
- * Whether requests of this thread may leave now: a Vault thread's only while the person's own server answers. Whatever
- * asks a model awaits this first. The answer says why not, which is told in the thread too, whichever one is open by then.
+ * Await it before each request to a model. It returns why a thread can't send anything now, and says so in the thread too;
+ * undefined if the thread isn't private or the person's own server answers.
  */
 export const enforceThreadChannel = async (thread: Thread) => {
   const trouble = isVault(thread) && (await whyBlocked())

@@ -11,20 +11,20 @@ import { adopt, saveThread, unwrittenThreads } from './store'
 import { type Thread, threadById, wholeThread } from './thread'
 
 /*
- * A page that is being left has no time to write a thread, since it would have to read first what other windows wrote. So what
- * was changed in the last moment is put down as it stands, and joined with the thread by the next page, or by another window.
+ * A page that is being closed has no time to write a thread, since it would first have to read what other windows wrote. So it
+ * stores a thread with unwritten changes separately, and the next page or another window merges that.
  */
 
-/** A thread as a window left it. */
+/** A thread as a closing page has stored it. */
 interface Left extends Thread {
-  /** The device never had it. Any other that is missing there was deleted since. */
+  /** The device never had the thread. Any other thread without a record was deleted since. */
   isNew: boolean
 }
 
 const PREFIX = 'pendrel-last-words:'
 const prefix = () => `${PREFIX}${state.currentUser?.userId}/`
 
-/** `persisted`: the page may come back, and would give a new thread that another window has taken up another number. */
+/** `persisted`: the browser may show this page again. New threads are left out then, or they would be stored twice. */
 export const keepLastWords = ({ persisted }: PageTransitionEvent) => {
   const left = unwrittenThreads().filter(({ isNew }) => !isNew || !persisted)
   const record = ({ thread, isNew }: (typeof left)[number]) => {
@@ -39,7 +39,7 @@ const takeUp = async ({ isNew, ...fields }: Left) => {
   const thread = threadById(left.id)
   if (!thread) {
     const key = `${storageKey('pendrel-threads')}/${left.id}`
-    // Another window may have taken it up just now.
+    // Another window may have just stored it.
     if (!isNew || (await readStored(key))[0]) return
     const begun = adopt(key, JSON.stringify(left))!
     state.threads.push(begun)
@@ -48,7 +48,7 @@ const takeUp = async ({ isNew, ...fields }: Left) => {
   }
   stampChanges(left, thread)
   const joined = joinThreads(left, thread)
-  // It was written after all.
+  // The changes were written after all.
   if (!joined.unsent) return
   const { unsent, updatedTs } = thread
   becomeThread(thread, { ...joined, unsent, updatedTs })
@@ -65,10 +65,10 @@ const takeAll = async () => {
   }
 }
 
-/** Takes up what pages of this browser left in their last moment: one window at a time, or a new thread would come twice. */
+/** Merges what closing pages of this browser have stored. One window does so at a time, or a new thread would appear twice. */
 export const takeLastWords = () =>
   inOneWindow('velmora-last-words', takeAll).catch(error => {
-    // The next start finds them too.
+    // The next start tries again.
     console.warn('[Velmora] Últimas palavras não lidas:', error)
   })
 

@@ -11,7 +11,7 @@ import { adopt, followMissed } from './store'
 import { type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
 
-/** Takes up the account's folders and settings: two records, which the page's first drawing needs. */
+/** Loads the account's folders and settings, which the page needs for its first render. */
 export const loadDocuments = async () => {
   const account = state.currentUser?.userId
   const [folders, settings] = [storageKey('pendrel-folders'), storageKey('pendrel-settings')]
@@ -23,14 +23,11 @@ export const loadDocuments = async () => {
   services.models?.restoreSettings(text ? parsed<object>(settings, text) : undefined)
 }
 
-/** So many records are read at a time, and so many milliseconds are spent on them before the page has its turn. */
+/** How many records are read at a time, and for how many ms that may block the page. */
 const SLICE = 100
-const TURN = 8
+const MAX_BLOCKING = 8
 
-/**
- * Work that runs once for all who ask for it, as long as the same person is signed in. Whoever signs out and in again has it
- * done anew: what it had found was cleared.
- */
+/** Wraps work so that simultaneous callers share one run. After a sign-out it runs anew, since its results were cleared. */
 export const oncePerSignIn = <Answer>(work: () => Promise<Answer>) => {
   const running = new WeakMap<object, Promise<Answer>>()
   return () => {
@@ -41,7 +38,7 @@ export const oncePerSignIn = <Answer>(work: () => Promise<Answer>) => {
   }
 }
 
-/** Reads all threads of the device, in turns that nobody feels. */
+/** Reads the account's threads from the device, in pieces that don't block the page. */
 const readThreads = async () => {
   const prefix = `${storageKey('pendrel-threads')}/`
   const steps = new Map((await storage.all(stepsKey(prefix))).map(({ key, value }) => [key, value]))
@@ -52,11 +49,11 @@ const readThreads = async () => {
     for (const { key, value } of records) {
       const thread = adopt(key, value, steps.get(stepsKey(key)))
       if (!thread) damaged++
-      // Another window may be writing in it by now.
+      // Deletes a thread that was never used, unless another window has just changed it.
       else if (isVirginThread(thread) && !threadById(thread.id))
         storage.change([key], ([now]) => [now === value ? null : undefined]).catch(failed)
       else threads.push(thread)
-      if (performance.now() - begun < TURN) continue
+      if (performance.now() - begun < MAX_BLOCKING) continue
       await new Promise(next => setTimeout(next))
       begun = performance.now()
     }
@@ -71,7 +68,7 @@ const read = async (): Promise<boolean> => {
     if (!state.folders.length) await loadDocuments()
     const { threads, damaged } = await readThreads()
     if (state.currentUser !== user) return false
-    // What the person began or opened meanwhile is there already, and may have changed.
+    // Threads that the person has created or opened meanwhile are loaded already, and may have changed.
     const here = new Map(state.threads.map(thread => [thread.id, thread]))
     for (const thread of threads) if (!here.has(thread.id)) here.set(thread.id, thread)
     state.threads = [...here.values()].sort((a, b) => a.id - b.id)
@@ -90,10 +87,7 @@ const read = async (): Promise<boolean> => {
   }
 }
 
-/**
- * Reads the signed-in account's data. Answers false when the device refused: then what is in memory stays unsaved, and
- * nothing that is stored can be lost.
- */
+/** Loads the signed-in account's data. Resolves to false if the device can't be read. */
 export const loadData = oncePerSignIn(read)
 
 export const unreadable = () =>
@@ -101,15 +95,15 @@ export const unreadable = () =>
     'Não foi possível ler seus dados neste aparelho. Nada foi apagado.\n\nFeche outras janelas do Velmora e tente de novo.',
   )
 
-/** Waits for the threads that are still being read. Whatever depends on all of them asks this first. */
+/** Resolves once all threads are loaded. Await it before work that needs all of them. */
 export const allRead = async () => ready() || loadData()
 
-/** A thread of the account, read from the device by itself while the others are still on their way. */
+/** Loads a single thread while the others are still being loaded. */
 export const bringThread = async (id: number): Promise<Thread | undefined> => {
   if (threadById(id) || ready()) return threadById(id)
   const account = state.currentUser?.userId
   const key = `${storageKey('pendrel-threads')}/${id}`
-  // One that can't be read alone comes with the others, or with the question that their failure asks.
+  // If this fails, the thread comes with the others, or the person is asked to try again.
   const [value, steps] = await readStored(key).catch((): Stored => [])
   if (state.currentUser?.userId !== account || !value || ready()) return threadById(id)
   const thread = adopt(key, value, steps)

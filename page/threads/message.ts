@@ -6,80 +6,77 @@ import { hold, letGo } from './elsewhere'
 /** A file that went with a prompt. */
 export interface AttachedFile {
   name: string
-  /** What its kind is called: "PDF". */
+  /** Display name of the file's type: "PDF". */
   type: string
-  /** Its text as models read it. */
+  /** The file's text as models read it. */
   content: string | null
-  /** Where this device keeps a picture's bytes. */
+  /** A picture's key in this device's file store. */
   storageId?: string
-  /** The text is only a part of the document's. */
+  /** `content` is only a part of the document. */
   partly?: boolean
 }
 
-/** What the program itself says within a text: as data, and as it stands there. */
+/** A phrase of the program in a message's text: `said` stands at the index `at`, and `words` are the same untranslated. */
 export interface OwnWords {
   at: number
   said: string
   words: Said
 }
 
-/**
- * One entry of a conversation, stored as it stands with its thread. Only `role` and `mid` are always there: a field that
- * a writer does not set is absent, and readers test for presence.
- */
+/** A message of a thread, stored as it is. Only `role` and `mid` are always set. */
 export interface ChatMessage {
-  /** The message's own identity, the same on every device: lists of two devices are joined by it. */
+  /** The message's id, the same on every device. Sync matches messages by it. */
   mid: string
-  /** "mcp" and "mcp-widget" are tool cards. Any other value comes from a newer build and is drawn as nothing. */
+  /** "mcp" and "mcp-widget" are tool cards. Any other value comes from a newer version and isn't shown. */
   role: 'user' | 'ai' | 'system' | 'mcp' | 'mcp-widget' | (string & {})
-  /** Markdown of the model, plain text of a person, or ready markup when `isHtml`. */
+  /** Markdown from a model, plain text from a person, HTML if `isHtml` is set. */
   content?: string
-  /** The program's own words in the text that others read of it. They read those in their language. */
+  /** The program's phrases in `content`. People in a room get them in their own language. */
   ownWords?: OwnWords[]
-  /** The markup of a card: sanitised whenever it is drawn, and without handlers. Its buttons carry `data-act`. */
+  /** `content` is a card's HTML. It is sanitised whenever it is shown, so its buttons have `data-act` instead of handlers. */
   isHtml?: boolean
-  /** When it was made, in ms; without it the bubble shows no time. */
+  /** Creation time in ms. Without it, the bubble shows no time. */
   ts?: number
-  /** When it was last changed after that, by the common clock: of two copies the later one stands. */
+  /** Time of the last change after that, by the service's clock. Of two copies, the later one counts. */
   changedTs?: number
-  /** Rewound: it stays in the list as a stub, and no model reads it. */
+  /** Hidden by the person: shown as a stub, and never sent to a model. */
   inactive?: boolean
-  /** When that was last changed. It has a clock of its own, or hiding an old answer would take away a new one. */
+  /** When `inactive` last changed. `changedTs` leaves that out, or hiding an old answer could undo a new one made elsewhere. */
   inactiveTs?: number
   /** The opening words of the assistant. */
   greeting?: boolean
-  /** True while the message is being written here, or a card of it is open. Never stored. */
+  /** True while this window writes the message, or a tool card waits for the person. Never stored. */
   isStreaming?: boolean
-  /** Why an answer isn't whole, for people: it stands below what had arrived. Where nothing had, `content` says the same. */
+  /** Why an answer is incomplete, as people read it below the partial text. If nothing has arrived, `content` is the same. */
   failure?: string
-  /** The same as data. Without it, nobody knows it in another language. */
+  /** `failure` untranslated. Without it, the text can't be shown in another language. */
   failureWords?: Said
   reasoning?: string
   sources?: { title: string; url: string }[]
-  /** What the knowledge base gave to the reply; older lines hold texts, newer ones records. */
+  /** The sources from the knowledge base that a reply used. Older messages hold plain texts. */
   knowledge?: (string | { name?: string; title?: string; url?: string })[]
-  /** One sentence about the reply, when the model gave none itself. */
+  /** A summary of the reply in one sentence, if its text has none. */
   resumo?: string
   /** What the model reads in place of the card. */
   promptText?: string
   attachedFiles?: AttachedFile[]
   /** Keys of the prompt's pictures in the device's file store. */
   imageRefs?: string[]
-  /** The single file of an older card; only read. */
+  /** The file of a card that an older version stored. */
   fileRef?: { name: string; type: string; content: string | null }
   isAnalysis?: boolean
-  /** A notice of the Vault: the request was refused because it would have left the device. */
+  /** Says that nothing was sent, since the thread is private and the person's own model server didn't answer. */
   isCofreBlock?: boolean
-  /** A file that was read for the model: never drawn, always sent. */
+  /** A file that was read for the model: always sent, never shown. */
   isWorkspaceContext?: boolean
-  /** The address of a picture that was made for this message, for 24 hours. */
+  /** Address of the picture that was generated for this message. It works for 24 hours. */
   genImageUrl?: string
-  /** What that picture was asked for with; there before it is made, and where it could not be. */
+  /** The request for a generated picture. It is set before the picture exists, and stays if that fails. */
   picture?: WantedPicture
   taskCard?: boolean
   estrutura?: unknown
   estruturaKey?: string
-  /** The code of the room whose people know it, said or brought there. Without it, the message is its person's own. */
+  /** Code of the room whose people have this message. Without it, only the thread's owner has it. */
   coopRoom?: string
   coopAuthor?: string
   coopName?: string
@@ -88,7 +85,7 @@ export interface ChatMessage {
   coopReplyTo?: string
   coopReplyColor?: string
   remote?: boolean
-  /** Fields of tool cards, which their feature reads. */
+  /** Fields of single features, such as those of tool cards. */
   [field: string]: unknown
 }
 
@@ -97,11 +94,11 @@ const letters = () => Math.random().toString(36).slice(2, 10).padEnd(8, '0')
 export const newMessage = (fields: Omit<ChatMessage, 'mid'>) =>
   ({ mid: Date.now().toString(36) + letters(), ...fields }) as ChatMessage
 
-/** A message of the program's side that is made at this moment. */
+/** A new answer of the assistant, empty unless `fields` say otherwise. */
 export const newAnswer = (fields: Partial<ChatMessage> = {}) =>
   newMessage({ role: 'ai', content: '', ts: now(), ...fields })
 
-/** A text of which the program says a part itself. */
+/** The fields of a message that is made of plain texts and of phrases of the program, which get translated. */
 export const saying = (...parts: (string | Said)[]) => {
   const ownWords: OwnWords[] = []
   let content = ''
@@ -113,7 +110,7 @@ export const saying = (...parts: (string | Said)[]) => {
   return { content, ownWords }
 }
 
-/** The same in the language of the moment. What isn't there as it was said stays. */
+/** Translates the program's phrases in a text to the current language. One that isn't found at its place stays as it is. */
 export const sayingAnew = (content: string, ownWords: OwnWords[]) => {
   const parts: (string | Said)[] = []
   let end = 0
@@ -125,33 +122,33 @@ export const sayingAnew = (content: string, ownWords: OwnWords[]) => {
   return saying(...parts, content.slice(end))
 }
 
-/** Whether nothing of this answer ever came. */
+/** Whether an answer failed before any of it arrived. */
 export const hasFailed = ({ failure, content }: Partial<ChatMessage>) => !!failure && failure === content
 
-/** What fails, with its words as data where they are ours. */
+/** An error. `words` is its message untranslated, if the program wrote it. */
 type Trouble = Pick<Error, 'message'> & { words?: Said }
 
-/** What a message says that isn't whole. */
+/** The fields that mark an answer as incomplete. */
 export const cutShort = ({ message, words }: Trouble): Partial<ChatMessage> => ({
   failure: message,
   ...(words && { failureWords: words }),
 })
 
-/** What a message says of which nothing ever came. */
+/** The fields of an answer that failed before any of it arrived. */
 export const failed = (trouble: Trouble): Partial<ChatMessage> => ({ content: trouble.message, ...cutShort(trouble) })
 
-/** Why an answer isn't whole, in the language of the moment. */
+/** Why an answer is incomplete, in the current language. */
 export const failureOf = ({ failure, failureWords }: Partial<ChatMessage>) =>
   failureWords ? say(failureWords) : failure
 
-/** How each message that is being written is stored meanwhile. */
+/** The messages that are being written, each with a function that returns its stored form. */
 const unfinished = new WeakMap<ChatMessage, () => ChatMessage>()
 
-/** Marks a message as one that is being written; `stored` gives what a copy of it says that outlives this window. */
+/** Marks a message as being written. Until `closeMessage`, `stored()` is what gets stored, in case this window closes. */
 export const openMessage = (message: ChatMessage, stored: () => ChatMessage) => {
   unfinished.set(message, stored)
   hold(message)
-  // Copies of the message are not being written.
+  // Not enumerable, so that copies of the message don't have it.
   Object.defineProperty(message, 'isStreaming', { value: true, configurable: true })
 }
 
@@ -161,16 +158,16 @@ export const closeMessage = (message: ChatMessage) => {
   delete message.isStreaming
 }
 
-/** What stands for a message outside of this window's memory. */
+/** The message as it is stored, sent and copied. While it is being written, that isn't the message itself. */
 export const storedForm = (message: ChatMessage): ChatMessage => unfinished.get(message)?.() ?? message
 
-/** Gives a record other fields. Whoever holds it goes on holding it. */
+/** Replaces all fields of an object in place, so that whoever references it sees the new ones. */
 export const replaceFields = <T extends Record<string, unknown>>(record: T, fields: T): T => {
   for (const field of Object.keys(record)) if (!(field in fields)) delete record[field]
   return Object.assign(record, fields)
 }
 
-/** Nobody goes on with this message: it becomes what is stored of it. */
+/** Ends a message that nobody will finish: it takes on its stored form. */
 export const breakOff = (message: ChatMessage) => {
   replaceFields(message, storedForm(message))
   closeMessage(message)

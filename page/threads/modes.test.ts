@@ -9,7 +9,7 @@ beforeEach(() => {
   restoreThreadMode()
 })
 
-test('a chosen size survives a look at another format', () => {
+test('the chosen size of a format is back after trying another format', () => {
   expect(getImageRatioSize()).toBe('1920*1080')
   setImageRatio('1:1')
   expect(getImageRatioSize()).toBe('1280*1280')
@@ -19,7 +19,7 @@ test('a chosen size survives a look at another format', () => {
   expect(state.threads[0].imageRes).toBe('1696*960')
 })
 
-test('an unknown format gets the common size', () => {
+test('an unknown format gets the default size', () => {
   setImageRatio('7:3')
   expect(getImageRatioSize()).toBe('1280*1280')
 })

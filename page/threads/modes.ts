@@ -24,7 +24,7 @@ export const IMAGE_FORMATS: Record<string, { label: string; sizes: string[] }> =
 
 export const imageSizes = (ratio = state.imageAspectRatio) => IMAGE_FORMATS[ratio]?.sizes ?? ['1280*1280']
 
-/** The size of the next picture, in the open thread or as another one remembers. */
+/** The size for a format, or its first one if `size` doesn't fit. The defaults are those of the open thread. */
 export const getImageRatioSize = (ratio = state.imageAspectRatio, size = state.imageResolution) =>
   imageSizes(ratio).includes(size) ? size : imageSizes(ratio)[0]
 
@@ -52,13 +52,13 @@ export const setImageResolution = (size: string) => {
   keep({ imageRes: size })
 }
 
-/** Whether the answers of a thread show how the model reasoned; without one, those of the thread that begins next. */
+/** Turns the model's reasoning on or off for a thread, or without one for the thread that begins next. */
 export const setTracker = (thread: Thread | undefined, on: boolean) => {
   if (thread === activeThread()) state.trackerEnabled = on
   keep({ tracker: on }, thread)
 }
 
-/** Takes up what the open thread remembers. */
+/** Restores the mode and the picture format of the open thread. */
 export const restoreThreadMode = () => {
   const thread = activeThread()
   state.currentMode = thread?.mode ?? 'texto'
@@ -67,7 +67,6 @@ export const restoreThreadMode = () => {
   state.imageResolution = thread?.imageRes ?? ''
 }
 
-/** What the empty prompt box says. */
 export const promptPlaceholder = () =>
   state.currentMode === 'codigo'
     ? t('Descreva o que precisa programar...')

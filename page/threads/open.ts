@@ -16,7 +16,7 @@ import { isVirginThread } from './virgin'
 
 declare module '../kernel/state' {
   interface State {
-    /** The thread that was begun from a prompt alone. The start screen goes on showing it. */
+    /** The thread that was begun on the start screen, which goes on showing it. */
     openChat: Thread | null
   }
 }
@@ -24,23 +24,23 @@ accountState(() => ({ openChat: null }))
 
 declare module './drafts' {
   interface Draft {
-    /** Of the start screen: the thread that files have begun there, whose own draft goes on. */
+    /** Only on the start screen: the id of a thread that was begun there by adding files. The text is in that thread's draft. */
     begun?: number
   }
 }
 
 const changes = newNotice<[Thread | null]>()
 
-/** Calls back whenever another thread was opened, and with null when none is open any more. */
+/** Calls back whenever another thread was opened, and with null when the open one was closed. */
 export const onThreadChange = changes.on
 
 onThreadChange(leaveToast)
 
-/** The person as they are now, frozen into a thread so that its answers keep their tone. */
+/** Name and self-description of the person. A thread keeps them as they are now, so that its answers keep their tone. */
 const snapshotUserContext = (): Thread['userContext'] =>
   state.currentUser && { name: state.currentUser.name ?? '', context: state.currentUser.context?.trim() ?? '' }
 
-/** A thread as all begin. It belongs to the account once `addThread` took it. */
+/** Creates a thread. It belongs to the account only after `addThread`. */
 export const makeThread = (fields: Partial<Thread> = {}): Thread => {
   const id = newId()
   const { title = t('Nova Thread') } = fields
@@ -62,17 +62,14 @@ export const makeThread = (fields: Partial<Thread> = {}): Thread => {
   })
 }
 
-/**
- * Takes away the threads that were made and left unused. Only from this device: another one may hold a draft for its
- * copy.
- */
+/** Removes unused threads, but only from this device: another one may have a draft for its copy. */
 const discardVirginThreads = (exceptId?: number) => {
   for (const thread of state.threads) {
     if (thread.id !== exceptId && isVirginThread(thread)) void dropThread(thread)
   }
 }
 
-/** Keeps what was typed and not sent with the thread that it was typed in, or for the start screen. */
+/** Stores the text of the prompt box as the draft of the open thread, or of the start screen. */
 export const keepPrompt = () => {
   const { currentUser, activeThreadId: id, promptText } = state
   if (currentUser && (id == null || threadById(id))) keepTyped(id, promptText)
@@ -80,13 +77,13 @@ export const keepPrompt = () => {
 
 let resting: ReturnType<typeof setTimeout> | undefined
 
-/** The same a moment after the last key: a window may end without a word. */
+/** Stores the prompt box's text 300 ms after the last key press, since a window may be killed without an event. */
 export const keepPromptSoon = () => {
   clearTimeout(resting)
   resting = setTimeout(keepPrompt, 300)
 }
 
-/** Makes this the open thread: from now on, what is typed and chosen belongs to it. It shows on whatever screen is up. */
+/** Makes this the open thread: what is typed and selected from now on belongs to it. The screen stays the same. */
 export const activate = (thread: Thread) => {
   keepPrompt()
   state.activeThreadId = thread.id
@@ -107,7 +104,7 @@ export const deactivate = () => {
   state.activeThreadId = null
   state.currentChatMessages = []
   state.currentThreadAttachments = []
-  // The next prompt begins a thread of its own, and owes nothing to the mode or the server of this one.
+  // The next prompt begins a new thread, which doesn't inherit the mode or the model server of this one.
   applyThreadKind()
   changes.tell(null)
 }
@@ -132,9 +129,9 @@ export const openNewThread = (folderId?: string | null) => {
 }
 
 /**
- * Makes the thread of a prompt that was written while none is open, as everything is chosen for it. It is a Synced one, unless
- * the person took their own server where they could have had the cloud. The screen stays. Where files begin it, its first
- * prompt makes it a Synced one: until then they stay here.
+ * Creates a thread from the start screen, with what is selected there. It is Synced, or a Vault thread if the person selected
+ * their own server although there are cloud models. One that begins with files has no kind before its first prompt, so that the
+ * files stay on this device until then.
  */
 export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
   const { promptText, currentMode: mode, trackerEnabled: tracker } = state
@@ -150,7 +147,7 @@ export const beginOpenChat = (begunBy: 'prompt' | 'files' = 'prompt') => {
   return state.openChat
 }
 
-/** Shows on the start screen what was written there before the page closed. */
+/** Restores the draft of the start screen, or the thread that was begun there by adding files. */
 export const resumeOpenChat = async () => {
   if (isShownHere(null)) return
   const user = state.currentUser
@@ -164,8 +161,8 @@ export const resumeOpenChat = async () => {
 }
 
 /**
- * What was written for a thread that was deleted elsewhere, and not sent, goes on in its twin, or else in a new thread of its
- * kind with the same files. Answers the one that takes its place, if any.
+ * Saves the draft of a thread that was deleted elsewhere. It moves to the thread's `twin`, if there is one, or else to a new
+ * thread, together with its files. Returns the thread that takes the place of the deleted one, if any.
  */
 export const moveDraft = (thread: Thread, twin?: Thread): Thread | undefined => {
   if (state.activeThreadId === thread.id) keepPrompt()
@@ -191,12 +188,12 @@ export const moveDraft = (thread: Thread, twin?: Thread): Thread | undefined => 
   return heir
 }
 
-/** Opens a thread of this device, which may still have to be read. An id that nobody has opens nothing. */
+/** Opens a thread in the chat screen, after loading it if needed. Does nothing if there is none with this id. */
 export const continueThread = (id: number) => {
   const thread = threadById(id)
   if (!thread) return void bringThread(id).then(found => found && continueThread(id))
   if (!thread.messages.length) {
-    // The same identity on every device, so that two of them don't end up with two greetings.
+    // The same `mid` on every device, or the synced thread would get one greeting from each.
     thread.messages.push({
       mid: 'greeting',
       role: 'ai',

@@ -3,7 +3,7 @@ import { newMessage } from './message'
 import { insertBefore } from './places'
 import { wholeThread } from './thread'
 
-test('stars, hearts and prompts stay with their messages when another one comes between', () => {
+test('stars, favourites and prompts stay with their messages when another message is inserted', () => {
   const [prompt, reply, next] = ['a', 'b', 'c'].map(content => newMessage({ role: 'user', content }))
   const at = (messageIndex: number) => ({ messageIndex, timestamp: '', summary: '', content: '', kind: 'ai' as const })
   const thread = wholeThread({

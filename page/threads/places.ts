@@ -1,13 +1,15 @@
 import type { ChatMessage } from './message'
 import type { Thread } from './thread'
 
-/** Messages moved in their thread: what stands for single ones by their places goes with them. */
-export const movePlaces = (thread: Thread, now: (place: number) => number) => {
-  for (const entry of [...thread.activities, ...thread.favorites]) entry.messageIndex = now(entry.messageIndex)
-  thread.ratings = Object.fromEntries(Object.entries(thread.ratings).map(([at, stars]) => [now(Number(at)), stars]))
+/** Call it when messages have moved, to update the stars, favourites and prompts that refer to them by index. */
+export const movePlaces = (thread: Thread, newPlace: (place: number) => number) => {
+  for (const entry of [...thread.activities, ...thread.favorites]) entry.messageIndex = newPlace(entry.messageIndex)
+  thread.ratings = Object.fromEntries(
+    Object.entries(thread.ratings).map(([at, stars]) => [newPlace(Number(at)), stars]),
+  )
 }
 
-/** Puts a message into the thread, before another one; at the end where that one has gone. */
+/** Inserts a message before another one, or at the end if that one is missing. */
 export const insertBefore = (thread: Thread, message: ChatMessage, other?: ChatMessage) => {
   const at = other ? thread.messages.indexOf(other) : -1
   if (at < 0) return void thread.messages.push(message)

@@ -7,11 +7,11 @@ import { ready, storageKey } from './device'
 import { filesOf } from './files'
 import { isVault, type Thread, threadById } from './thread'
 
-/** What hangs on a thread that was taken away, as the device keeps it until nothing can bring the thread back. */
+/** A removed thread's files, knowledge and public link. The device keeps this list until the thread can't come back. */
 interface Remains extends Pick<Thread, 'id' | 'bornId' | 'syncId' | 'kind' | 'publicToken'> {
-  /** Keys of its stored files. */
+  /** Keys of the thread's files in the device's file store. */
   files: string[]
-  /** It was taken away here, so what it learnt goes from here too. */
+  /** The thread was removed on this device, so this device also deletes its knowledge. */
   isOwn: boolean
 }
 
@@ -24,13 +24,13 @@ const remainsOf = (thread: Thread, isOwn: boolean): Remains => {
 
 const warn = (error: unknown) => console.warn('[Velmora] Restou algo de uma thread:', error)
 
-/** Notes what hangs on threads that are being taken away: all of it goes by `clearUp`, and nowhere else. */
+/** Notes what belongs to threads that are being removed. Only `clearUp` deletes that. */
 export const leaveBehind = async (threads: Thread[], isOwn = false) => {
   const all = threads.map(thread => remainsOf(thread, isOwn))
   const left = all.filter(({ files, publicToken }) => isOwn || files.length || publicToken)
   if (!left.length) return
   const keys = left.map(({ id }) => prefix() + id)
-  // Other windows hear of it too, and the same thread may have gone before and come back.
+  // Another window may have noted the same removal, or the thread may have been removed and come back before.
   const join = (text: string | undefined, at: number) => {
     const known: Partial<Remains> = JSON.parse(text ?? '{}')
     const files = [...new Set([...left[at].files, ...(known.files ?? [])])]
@@ -39,10 +39,10 @@ export const leaveBehind = async (threads: Thread[], isOwn = false) => {
   await storage.change(keys, known => known.map(join)).catch(warn)
 }
 
-/** Takes a thread's copy out of the cloud. What hangs on the thread goes once that stands, as far as nothing needs it here. */
+/** Deletes a thread's copy in the cloud, and what belongs to it once that is certain and nothing needs it here. */
 export const takeFromCloud = async (thread: Thread) => {
   const learnt = async () => {
-    // What is just being saved at the service would outlive the rest.
+    // An analysis that still runs would store knowledge after the rest is deleted.
     await services.knowledge?.stopAnalyses(thread).catch(warn)
     await leaveBehind([thread], true)
   }
@@ -50,12 +50,12 @@ export const takeFromCloud = async (thread: Thread) => {
   void clearUp()
 }
 
-/** How long one window's drafts and threads take to be known in the others, in ms, with time to spare. */
+/** Time in ms after which all windows surely know the drafts and threads that one has stored. */
 const HEARD = 500
 
 export const heard = () => new Promise(done => setTimeout(done, HEARD))
 
-/** Does what follows from a deletion once all windows have heard of it, and in one of them at a time. */
+/** Runs `work` after a deletion, once all windows know of that, and in one window at a time. */
 export const afterDeletion = async (work: () => Promise<void>) => {
   const { currentUser: user } = state
   const begin = async () => (state.currentUser === user ? work() : undefined)
@@ -68,7 +68,7 @@ const bornId = ({ id, bornId = id }: Pick<Thread, 'id' | 'bornId'>) => bornId
 const clear = async (one: Remains, isGone: boolean, needed: Set<string>) => {
   await Promise.all(one.files.filter(key => !needed.has(key)).map(fileStorage.delete))
   if (!one.isOwn) return
-  // It may go on here: as the private thread that it became, from the cloud, or under another name.
+  // The thread may live on here: made private, back from the cloud, or under another `syncId`.
   const heirs = state.threads.filter(heir => bornId(heir) === bornId(one))
   await services.knowledge?.forgetThread(one as unknown as Thread, {
     here: !heirs.some(heir => isVault(heir) || !isVault(one)),
@@ -77,7 +77,7 @@ const clear = async (one: Remains, isGone: boolean, needed: Set<string>) => {
 }
 
 const fateOf = ({ id, syncId }: Remains) => {
-  // What is gone elsewhere stays here until its answer has ended, and shows its files so long.
+  // A thread that was deleted elsewhere stays here, with its files, until its answer has ended.
   if (threadById(id)?.messages.some(({ isStreaming }) => isStreaming)) return 'open'
   return (syncId && services.sync?.fateOf(syncId)) || 'gone'
 }
@@ -93,15 +93,15 @@ const clearAll = async () => {
   const waiting = left.filter(({ fate }) => waits(fate))
   const needed = new Set([...state.threads.flatMap(filesOf), ...waiting.flatMap(({ one }) => one.files)])
   for (const { key, value, one, fate } of left) {
-    // The person's word was about the link too, whatever another device still writes.
+    // Deleting a thread also ends its public link, even if another device still writes in the thread.
     if (fate === 'gone' || fate === 'deleted') services.publishing?.withdraw(one as unknown as Thread)
-    // What the device refuses, as a full one may, goes another time.
+    // If deleting fails, for example on a full disk, the note stays, and the next call tries again.
     const isClear = !waits(fate) && (await clear(one, fate === 'gone', needed).then(() => true, warn))
     const rest = isClear ? null : JSON.stringify(one)
-    // The thread may have come back and gone again meanwhile.
+    // The thread may have come back and been removed again meanwhile.
     if (rest !== value) await storage.change([key], ([now]) => [now === value ? rest : undefined])
   }
 }
 
-/** Clears away what hung on threads that are gone for good. What may come back keeps everything. */
+/** Deletes what belonged to threads that are gone for good. A thread that may come back keeps everything. */
 export const clearUp = () => afterDeletion(clearAll).catch(warn)

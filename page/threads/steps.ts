@@ -6,26 +6,26 @@ import { insertBefore } from './places'
 import { type Thread, type Unsent, wholeThread } from './thread'
 
 /**
- * What was written of single messages since a thread was last written whole. While a thread is being answered, this has a
- * small record beside the thread's own, so that a step of an answer costs the same in a long thread as in a short one.
+ * The messages that changed since a thread was last written whole. While a thread is being answered, they are stored in a small
+ * record beside its own, so that saving a growing answer costs the same in a long thread as in a short one.
  */
 export interface Steps {
-  /** The state of the thread's own record that they go on from. With any other they say nothing. */
+  /** The version of the thread's own record that these steps continue. With any other version they are ignored. */
   base: string
-  /** The name of the state that they make of it. */
+  /** The name of the version that the record and these steps make together. */
   copy: string
   unsent?: Unsent
-  /** `next` is the message before which a new one came. */
+  /** For a new message, `next` is the `mid` of the one that follows it. */
   messages: { message: ChatMessage; next?: string }[]
 }
 
-/** Where the steps stand that go with a thread's record. */
+/** The key of the steps that belong to a thread's record. */
 export const stepsKey = (key: string) => key.replace('pendrel-threads', 'pendrel-steps')
 
-/** A thread's record and its steps, as far as there are any. */
+/** A thread's record and its steps, each only if there is one. */
 export type Stored<Gone = never> = [record?: string | Gone, steps?: string | Gone]
 
-/** Reads both as they stood on the device in one moment. */
+/** Reads a thread's record and its steps in one transaction. */
 export const readStored = (key: string) => storage.read([key, stepsKey(key)]) as Promise<Stored>
 
 /** Replaces threads' records as `write` does, each together with its steps. */
@@ -41,8 +41,8 @@ export const writeWhole = (keys: string[], change: (before: Stored, at: number, 
   )
 
 /**
- * A thread as the device keeps it, under this name of its state. While it is being answered, steps go on from there: there are
- * none yet, only what the messages that are being written say.
+ * What the device stores when a thread is written whole; `copy` names the version. If the thread is being answered, this includes
+ * the first steps, with the messages that are being written.
  */
 export const wholeRecord = (thread: Thread, copy: string): Stored<null> => {
   const { unsent, messages } = thread
@@ -53,14 +53,14 @@ export const wholeRecord = (thread: Thread, copy: string): Stored<null> => {
   return [record, JSON.stringify(steps)]
 }
 
-/** The steps with the present state of these messages, and notes as a save does what was changed in them. */
+/** Adds the present state of the changed messages to the steps, and notes their changes as a whole write does. */
 export const furtherSteps = (steps: Steps, thread: Thread, changed: Set<ChatMessage>, copy: string): Steps => {
   const known = new Map(steps.messages.map(step => [step.message.mid, step]))
   const messages = thread.messages.filter(message => changed.has(message))
   const part = { ...thread, messages }
   noteChanges(part, { ...thread, messages: messages.flatMap(({ mid }) => known.get(mid)?.message ?? []) })
   thread.unsent = part.unsent
-  // From the last one on, so that each finds the one before which it comes.
+  // Backwards: `takeSteps` inserts a new message before its `next`, which has to be there by then.
   for (const message of messages.toReversed()) {
     const next = thread.messages[thread.messages.indexOf(message) + 1]?.mid
     known.set(message.mid, { next, ...known.get(message.mid), message: storedForm(message) })
@@ -68,7 +68,7 @@ export const furtherSteps = (steps: Steps, thread: Thread, changed: Set<ChatMess
   return { ...steps, copy, unsent: thread.unsent, messages: [...known.values()] }
 }
 
-/** Brings a stored thread to where its steps have led. */
+/** Applies the steps to a thread that was read without them. */
 const takeSteps = (thread: Thread, { unsent, messages }: Steps) => {
   for (const { message, next } of messages) {
     const at = thread.messages.findIndex(({ mid }) => mid === message.mid)
@@ -83,7 +83,7 @@ const takeSteps = (thread: Thread, { unsent, messages }: Steps) => {
   thread.unsent = unsent
 }
 
-/** A thread as it stood on the device, and the name of that state. */
+/** The thread that the record and its steps make together, and the name of that version; undefined if there is none. */
 export const readRecord = (key: string, value?: string, more?: string) => {
   const found = value && parsed<Thread & { copy?: string }>(key, value)
   if (!found) return

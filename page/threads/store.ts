@@ -23,24 +23,24 @@ import {
 import { isVault, newId, type Thread, threadById } from './thread'
 import { isVirginThread } from './virgin'
 
-/** Where a thread's record stands on the device. */
+/** What this window knows of a thread's record on the device. */
 interface Home {
   key: string
-  /** Names the state there that this window knows. Another name means that another window has written since. */
+  /** The version of the record that this window knows. If the device has another one, another window has written since. */
   revision?: string
-  /** The thread without its messages in that state, as JSON: whatever differs was changed in this window. */
+  /** That version as JSON, without its messages. Where the thread differs from it, this window has changed it. */
   known?: string
-  /** Until its first write, another window may have given the same number to another thread. */
+  /** The thread was never written. Until then, another window may give the same id to another thread. */
   isNew?: boolean
 }
 
 /**
- * Each thread's own record on the device. A reply that ends after a logout still finds the account that it belongs to,
- * and two windows never write each other's threads.
+ * Each thread has a record of its own, so that windows don't overwrite each other's. The record's key names the account: a reply
+ * that ends after a sign-out is still stored in the right one.
  */
 const homes = new WeakMap<Thread, Home>()
 
-/** Puts a new thread among the account's. */
+/** Adds a new thread to the account, without writing it to the device yet. */
 export const addThread = (thread: Thread) => {
   homes.set(thread, { key: `${storageKey('pendrel-threads')}/${thread.id}`, isNew: true })
   state.threads.push(thread)
@@ -48,52 +48,52 @@ export const addThread = (thread: Thread) => {
 
 const news = newNotice<[thread: Thread, gone: boolean]>()
 
-/** Calls back when a thread was changed or deleted from elsewhere: another device, or another window. */
+/** Calls back when another device or window has changed or deleted a thread. */
 export const onNewsOf = news.on
 
 const withoutMessages = (thread: Thread) => JSON.stringify({ ...thread, messages: undefined })
 
 const newRevision = () => Math.random().toString(36).slice(2)
 
-/** Whether another window has given the number of this new thread to another one. */
+/** Whether the record under a new thread's id belongs to another thread, which another window has created. */
 const hasOthersNumber = (thread: Thread, stored: Thread) =>
   !!homes.get(thread)?.isNew && (!thread.syncId || stored.syncId !== thread.syncId)
 
 const isAnswered = (thread: Thread) => thread.messages.some(message => message.isStreaming)
 
-/** What was changed here since this window last wrote it: the whole thread, or only some of its messages. */
+/** Threads with changes that this window has yet to write: all of the thread, or only some of its messages. */
 const changed = new WeakMap<Thread, 'whole' | Set<ChatMessage>>()
 
-/** Whether a thread was changed here since this window last wrote it. */
+/** Whether a thread has changes that this window has yet to write. */
 export const isUnwritten = (thread: Thread) => changed.has(thread)
 
-/** The threads that were changed here since, and whether they were ever written. */
+/** The threads with unwritten changes, and whether they were never written at all. */
 export const unwrittenThreads = () =>
   state.threads.flatMap(thread => {
     const home = changed.has(thread) && !isVirginThread(thread) && homes.get(thread)
     return home ? [{ thread, isNew: !!home.isNew }] : []
   })
 
-/** Says that a thread is being changed, and saved in a moment: until then, no news from elsewhere take its place. */
+/** Call it before a change that is saved only a moment later, or news from another window may overwrite it. */
 export const willSave = (thread: Thread) => void changed.set(thread, 'whole')
 
-/** What stands on the device in a thread's place, if anything does. */
+/** The record that the device has under a thread's key, if any. */
 type Found = ReturnType<typeof readRecord>
 
-/** Takes up what another window stored since this one last knew the record. Answers whether there was something. */
+/** Merges what another window has stored since this one last read or wrote the record. Returns whether there was anything. */
 const catchUp = (thread: Thread, { revision, record }: NonNullable<Found>): boolean => {
   const home = homes.get(thread)
   if (!home || home.revision === revision) return false
-  // It is there again, or still is.
+  // The thread has a record, so it isn't deleted after all.
   leaving.delete(thread)
   const { unsent, updatedTs } = record
   if (changed.has(thread) || isAnswered(thread)) {
     if (changed.has(thread)) stampChanges(thread, record)
     const fields = changedFields(thread, JSON.parse(home.known ?? '{}'))
     const joined = joinThreads(thread, record, fields)
-    // Whatever was chosen here in the same moment: what went into the Vault stays there.
+    // If the other window has just made the thread private, it stays private, whatever was chosen here at the same time.
     if (isVault(record) && fields.kind !== printOf('cofre')) joined.kind = 'cofre'
-    // The other window's marks include those that this one has stored.
+    // The record's `unsent` includes all that this window has stored. `noteChanges` adds the rest.
     becomeThread(thread, { ...joined, unsent, updatedTs })
   } else becomeThread(thread, record)
   home.revision = revision
@@ -101,7 +101,7 @@ const catchUp = (thread: Thread, { revision, record }: NonNullable<Found>): bool
   return true
 }
 
-/** Gives a new thread another number: the one that it has stands for another thread, which had no place here until now. */
+/** Gives a new thread another id, since another window has used the present one for a thread, which is loaded here, too. */
 const renumber = (thread: Thread) => {
   const { id } = thread
   const { key } = homes.get(thread)!
@@ -111,22 +111,22 @@ const renumber = (thread: Thread) => {
   void takeNews({ keys: [key] })
 }
 
-/** What becomes of a thread by what its write has found under this key. Decides, and changes nothing. */
+/** Decides what to do with a thread, given the record that its write has found under this key. Changes nothing. */
 const fateOf = (thread: Thread, key: string, found: Found, isUnread: boolean) => {
   const home = homes.get(thread)
-  // While this waited, it got another number, or was taken away.
+  // While the write waited, the thread got another id or was removed.
   if (home?.key !== key) return 'moved'
   if (found) return hasOthersNumber(thread, found.record) ? 'displaced' : 'written'
   if (!home.revision || isUnread) return 'written'
-  // Another window deleted it just now. What was changed here in the same moment goes on as a new thread, but one that only
-  // waits for the end of its answer does not, nor one of which only the sync has something to note.
+  // Another window has deleted the record. If the person changed the thread here at the same time, it lives on as a new one. It
+  // doesn't if it only waited for the end of its answer, or if only the sync writes it.
   return thread.unsent && changed.has(thread) && !leaving.has(thread) ? 'written' : 'deleted'
 }
 
-/** Notes what was changed here, on top of what another window has stored. Answers whether there was anything of the other's. */
+/** Merges what another window has stored, then notes this window's changes. Returns whether there was anything to merge. */
 const noteHere = (thread: Thread, found: Found) => {
   if (!found) {
-    // Nobody can tell any more what the cloud has of it, so it goes up whole.
+    // Without a record, it is unknown what the cloud has, so the thread is uploaded whole.
     if (changed.has(thread)) delete thread.sentTs
     return false
   }
@@ -137,7 +137,7 @@ const noteHere = (thread: Thread, found: Found) => {
   return isRenewed
 }
 
-/** Takes a thread for written, in a state of this name. Answers how to take that back, since the device may refuse it. */
+/** Marks a thread as written, with the name of this version. Returns how to undo that, since the device may refuse the write. */
 const noteWritten = (thread: Thread, name: string, isFirst: boolean) => {
   const home = homes.get(thread)!
   const { revision, known } = home
@@ -150,14 +150,14 @@ const noteWritten = (thread: Thread, name: string, isFirst: boolean) => {
 }
 
 /**
- * Writes threads to the device, all at once. What was changed since the last time is noted first; `takeIn` may then
- * change each of them by what came from elsewhere, and answers whether it did.
+ * Writes threads to the device in one transaction, and resolves to whether it took them. Notes first what this window has
+ * changed. `takeIn` may then merge what came from elsewhere into each thread, and returns whether it did.
  */
 export const storeThreads = async (threads: Thread[], takeIn = (_: Thread) => false): Promise<boolean> => {
   const kept = threads.filter(thread => homes.has(thread))
   if (!kept.length) return true
   const renewed = new Set<Thread>()
-  /** Whoever was about to write these under their old numbers does so under the new ones. */
+  /** Threads that got another id meanwhile, under which they still have to be written. */
   const moved: Thread[] = []
   const undo: (() => void)[] = []
   const keys = kept.map(thread => homes.get(thread)!.key)
@@ -169,7 +169,7 @@ export const storeThreads = async (threads: Thread[], takeIn = (_: Thread) => fa
       moved.push(thread)
       return []
     }
-    // Nobody else can have its number from now on.
+    // The record reserves the id for this thread.
     homes.get(thread)!.isNew = false
     if (fate === 'deleted') return []
     if (noteHere(thread, found)) renewed.add(thread)
@@ -184,7 +184,7 @@ export const storeThreads = async (threads: Thread[], takeIn = (_: Thread) => fa
     storeLater(kept)
   }
   for (const thread of renewed) news.tell(thread, false)
-  // A reply that began before a logout writes into a record of its own: the one that is shown now hears of it here.
+  // An answer that began before a sign-out goes into an old object of its thread: update the one that is shown by now.
   const old = kept.filter(thread => threadById(thread.id) !== thread)
   if (old.length) void takeNews({ keys: old.flatMap(thread => homes.get(thread)?.key ?? []) })
   return (await storeThreads(moved, takeIn)) && stored
@@ -192,10 +192,10 @@ export const storeThreads = async (threads: Thread[], takeIn = (_: Thread) => fa
 
 const refused = new Set<Thread>()
 
-/** Whether a change of this thread is on its way to the device. */
+/** Whether a change of this thread is being written to the device. */
 export const isBeingStored = (thread: Thread) => isUnwritten(thread) && !refused.has(thread)
 
-/** Tries again, without another word, what the device refused to take. */
+/** Tries again in 10 seconds to write threads that the device has refused, without another notice. */
 const storeLater = (threads: Thread[]) => {
   if (!refused.size) {
     setTimeout(() => {
@@ -210,7 +210,7 @@ const storeLater = (threads: Thread[]) => {
 
 const leaving = new WeakSet<Thread>()
 
-/** Takes away a thread that was deleted elsewhere. While a reply is written into it, it stays until that has ended. */
+/** Removes a thread that another device or window has deleted. If it is being answered, it stays until the answer has ended. */
 export const threadGone = (thread: Thread) => {
   if (isAnswered(thread)) return void leaving.add(thread)
   news.tell(thread, true)
@@ -219,12 +219,12 @@ export const threadGone = (thread: Thread) => {
 }
 
 /**
- * Writes only what was changed in single messages. Answers false where the thread has to be written whole: more was changed,
- * another window has written it since, or nobody is answering it.
+ * Writes only the changed messages. Resolves to false if the thread has to be written whole: more has changed, another window has
+ * written it since, or it isn't being answered.
  */
 const storeSteps = async (thread: Thread): Promise<boolean> => {
   const home = homes.get(thread)
-  // Where an answer began before a logout, another record is shown by now, and hears of the whole.
+  // An answer that began before a sign-out has an old object of its thread. `storeThreads` also updates the one that is shown.
   if (!home || changed.get(thread) === 'whole' || threadById(thread.id) !== thread) return false
   const key = stepsKey(home.key)
   let { revision } = home
@@ -233,7 +233,7 @@ const storeSteps = async (thread: Thread): Promise<boolean> => {
     revision = home.revision
     const messages = changed.get(thread)
     const steps = before && parsed<Steps>(key, before)
-    // Whatever wrote the thread meanwhile wrote this too.
+    // If nothing is left to write, the thread was written whole meanwhile.
     isDone = !messages
     if (!messages || messages === 'whole' || !steps || steps.copy !== home.revision) return undefined
     isDone = true
@@ -250,7 +250,7 @@ const storeSteps = async (thread: Thread): Promise<boolean> => {
 const waiting = new Map<Thread, Promise<boolean>>()
 const latest = new WeakMap<Thread, Promise<unknown>>()
 
-/** A thread has one write at a time: all that is changed in one turn, or during a write, is the next. */
+/** A thread has one write at a time. Whatever changes before the next one begins goes into it. */
 const storeChanges = (thread: Thread, what: 'whole' | ChatMessage[]): Promise<boolean> => {
   if (leaving.has(thread)) {
     threadGone(thread)
@@ -264,7 +264,7 @@ const storeChanges = (thread: Thread, what: 'whole' | ChatMessage[]): Promise<bo
     const work = async () => {
       waiting.delete(thread)
       const isStored = (await storeSteps(thread)) || (await storeThreads([thread]))
-      // It may have been deleted meanwhile.
+      // The thread may have been deleted meanwhile.
       return isStored && homes.has(thread) && !leaving.has(thread)
     }
     stored = (latest.get(thread) ?? Promise.resolve()).then(work, work)
@@ -277,10 +277,10 @@ const storeChanges = (thread: Thread, what: 'whole' | ChatMessage[]): Promise<bo
 /** Writes one thread to the device as it stands. */
 export const storeThread = (thread: Thread) => storeChanges(thread, 'whole')
 
-/** Writes messages of a thread that is being answered, where nothing else of it was changed: a long one takes its time. */
+/** Writes only these messages, if nothing else was changed: fast enough for each step of an answer in a long thread. */
 export const storeMessages = (thread: Thread, messages: ChatMessage[]) => storeChanges(thread, messages)
 
-/** The sync hears of it once it is noted what was changed. */
+/** The write notes what was changed, so the sync comes after it. */
 const storeAndSend = async (thread: Thread) => {
   const stored = await storeThread(thread)
   if (ready()) services.sync?.sendSoon()
@@ -288,31 +288,31 @@ const storeAndSend = async (thread: Thread) => {
 }
 
 /**
- * Follows every change of a thread: shows it, stamps its clock, writes it to the device and lets the sync take it up. The
- * answer says whether it is stored here.
+ * Call it after every change of a thread. Redraws, sets the time of the change, writes the thread to the device and has it
+ * synced. Resolves to whether the device has stored it.
  */
 export const saveThread = (thread: Thread): Promise<boolean> => {
-  // Later than what was seen, even on a device whose clock is slow.
+  // Later than the last change, even if this device's clock is slow.
   thread.updatedTs = Math.max(now(), thread.updatedTs + 1)
   thread.unsent ??= {}
   redraw()
   return storeAndSend(thread)
 }
 
-/** The records that this window is about to remove: until then, what others tell of them says nothing. */
+/** Keys of records that this window is removing. Until that is done, news of them from other windows is ignored. */
 const dropping = new Set<string>()
 
-/** So many records are removed at a time. */
-const SOME = 100
+/** How many records are removed at a time. */
+const BATCH = 100
 
-/** Whether another window stored a message or a file that this one has never shown. */
+/** Whether the device has a message or a file that this window has never shown, since another one has stored it. */
 const saysMore = (stored: Thread, { messages, attachments, removed = {} }: Thread) => {
   const files = [...attachments.map(({ fid }) => fid), ...Object.keys(removed)]
   const known = new Set([...messages.map(({ mid }) => mid), ...files])
   return stored.messages.some(({ mid }) => !known.has(mid)) || stored.attachments.some(({ fid }) => !known.has(fid))
 }
 
-/** Takes threads off this device. One in which another window has said more since stays, and comes back here. */
+/** Removes threads from this device. One to which another window has just added something stays, and reappears here. */
 export const dropThreads = async (threads: Thread[]) => {
   const gone = new Set(threads)
   const left = threads.flatMap(thread => {
@@ -325,7 +325,7 @@ export const dropThreads = async (threads: Thread[]) => {
   for (const { home } of left) dropping.add(home.key)
   const noted = leaveBehind(threads)
   while (left.length) {
-    const some = left.splice(0, SOME)
+    const some = left.splice(0, BATCH)
     const keys = some.map(({ home }) => home.key)
     await Promise.all(some.map(({ thread }) => waiting.get(thread)))
     await writeWhole(keys, (before, at) => {
@@ -341,26 +341,26 @@ export const dropThreads = async (threads: Thread[]) => {
 
 export const dropThread = (thread: Thread) => dropThreads([thread])
 
-/** What other windows stored while this one was still reading. */
+/** Keys that other windows have written while this one was still loading. */
 const missed = new Set<string>()
 
-/** Takes up a record that was read from the device, and answers its thread; undefined when nobody can read it. */
+/** Returns the thread of a record that was read from the device, ready to be written again; undefined if it is damaged. */
 export const adopt = (key: string, value: string, steps?: string): Thread | undefined => {
   const stored = readRecord(key, value, steps)
   if (!stored) return
-  // A thread that this window already holds stays the same object: a reply may be writing into it.
+  // A thread that is already loaded stays the same object: a reply may be writing into it.
   const thread = threadById(stored.record.id) ?? stored.record
   if (!homes.has(thread)) homes.set(thread, { key, revision: stored.revision, known: withoutMessages(thread) })
   return thread
 }
 
-/** Takes up what other windows stored while this one was reading. */
+/** Loads what other windows have written while this one was still loading. */
 export const followMissed = () => {
   void takeNews({ keys: [...missed] })
   missed.clear()
 }
 
-/** Another window changed something: take it over. */
+/** Loads records that another window has written. */
 const takeNews = async ({ keys }: { keys: string[] }) => {
   const prefix = `${storageKey('pendrel-threads')}/`
   for (const key of keys) {
@@ -371,7 +371,7 @@ const takeNews = async ({ keys }: { keys: string[] }) => {
     if (dropping.has(key) || !(key.startsWith(prefix) || key === storageKey('pendrel-folders'))) continue
     const stored = await readStored(key).catch(() => null)
     if (!ready()) return
-    // What can't be read isn't gone. The next write takes it up.
+    // A record that can't be read isn't deleted. The thread's next write merges it.
     if (!stored) continue
     const [value, steps] = stored
     if (dropping.has(key)) continue
@@ -382,7 +382,7 @@ const takeNews = async ({ keys }: { keys: string[] }) => {
     }
     const thread = threadById(Number(key.slice(prefix.length)))
     const found = readRecord(key, value, steps)
-    // What this window is about to write takes up the other's by itself, or gives way to it.
+    // A thread with unwritten changes is merged when it is written, or gets another id then.
     if (thread && (changed.has(thread) || (found && hasOthersNumber(thread, found.record)))) continue
     if (found && thread) {
       if (catchUp(thread, found)) news.tell(thread, false)
@@ -390,16 +390,16 @@ const takeNews = async ({ keys }: { keys: string[] }) => {
       homes.set(found.record, { key, revision: found.revision, known: withoutMessages(found.record) })
       state.threads.push(found.record)
     } else if (thread && !value && !homes.get(thread)?.isNew) threadGone(thread)
-    // The other window may have closed before it sent this.
+    // The other window may have closed before it could sync this.
     services.sync?.sendSoon()
   }
   redraw()
 }
 
-/** Takes over what other windows have changed in these threads, if the news of it have yet to come. */
+/** Loads what other windows have changed in these threads, in case the news of it hasn't arrived yet. */
 export const readAgain = async (threads: Thread[]) => {
   await takeNews({ keys: threads.flatMap(one => homes.get(one)?.key ?? []) })
-  // What is being written here takes them over with its write.
+  // A thread with unwritten changes merges them when it is written.
   await storeThreads(threads.filter(isUnwritten))
 }
 

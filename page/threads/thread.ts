@@ -4,75 +4,75 @@ import { DEFAULT_TITLES, fmtDateTime, t } from '../kernel/language'
 import { accountState, state } from '../kernel/state'
 import type { ChatMessage } from './message'
 
-/** "sync" (Sincronizada): cloud models, on all devices. "cofre" (Modo Cofre): never leaves this device. */
+/** "sync" (Synced, Sincronizada): cloud models, on all devices. "cofre" (Vault, Modo Cofre): never leaves this device. */
 export type ThreadKind = 'sync' | 'cofre'
 
-/** A file of a thread. Its bytes stay in this device's file store under `storageId`; the record travels. */
+/** A file of a thread. This record is synced; the file's bytes stay in this device's file store, under `storageId`. */
 export interface ThreadAttachment {
   name: string
   type: string
   date?: string
-  /** What people name it by in their prompts, and the program everywhere; no other file of the thread has it. */
+  /** Id such as "fid#x7k2p", unique in the thread. People mention the file by it in their prompts. */
   fid?: string
-  /** The beginning of its text; all of it has `contentLength` characters. */
+  /** The beginning of the file's text, of which the whole has `contentLength` characters. */
   content?: string | null
   contentLength?: number
   extracting?: boolean
-  /** Why there is no text, or what is odd about it: Portuguese sentences, for `t`. */
+  /** Why the file has no text, or what to know about the text it has. Both are Portuguese, for `t`. */
   extractError?: string
   extractNote?: string
   storageId?: string | null
-  /** It was saved from a reply. */
+  /** The person saved this file from a reply. */
   generated?: boolean
   analysisStatus?: 'analyzed' | 'stored'
   [field: string]: unknown
 }
 
-/** What was changed here since the cloud last held the thread as it stands here. */
+/** What this device has changed in a thread and the cloud has not confirmed. */
 export interface Unsent {
-  /** Messages that are new or changed. */
+  /** The `mid`s of new and changed messages. */
   messages?: string[]
   /**
-   * Other changed fields, with the print of what the cloud holds there as far as this device knows. Where nobody has heard
-   * yet whether something arrived, the print of that follows after a space.
+   * Other changed fields, each with the hash (`printOf`) of what the cloud holds there. A value that was sent but never confirmed
+   * may be there instead: its hash follows after a space.
    */
   fields?: Record<string, string>
-  /** It was a Vault thread meanwhile, so the cloud's copy went its own way. */
+  /** The thread is private, or was so for a while: the cloud's copy may have changed independently. */
   apart?: boolean
 }
 
-/** One line of what happened in a thread. It is stored in Portuguese, and shown in the language of the moment. */
+/** An entry of a thread's history. It is stored in Portuguese, and translated when it is shown. */
 export interface LogEntry {
   type: string
   text: string
   time: string
-  /** Where the text has values: the text without them, and what they are. */
+  /** Only for a text with values: its template, and the values, for the translation. */
   form?: string
   values?: Record<string, string | number>
 }
 
-/** What was said in a thread so far: `ate` messages of it, the last of them `ultima`. */
+/** A summary of the first `ate` messages of a conversation, of which the last has the `mid` `ultima`. */
 export interface ThreadSummary {
   texto: string
   ate?: number
   ultima?: string
   em: number
-  /** A person wrote it. */
+  /** A person wrote this text. */
   manual?: boolean
-  /** What a person wrote last, once a model has gone on from there. */
+  /** The last text that a person wrote, once a model has extended it. */
   written?: ThreadSummary
-  /** How it stood before its last updates, the newest first: what is left of it once the last messages are withdrawn. */
+  /** The summary before its last updates, the newest first. One of them is restored when the last messages are hidden. */
   earlier?: Pick<ThreadSummary, 'texto' | 'ate' | 'ultima' | 'em'>[]
 }
 
-/** One conversation with all that belongs to it; one record on the device, and one in the cloud when Synced. */
+/** A conversation with all that belongs to it: one record on the device, and one in the cloud when Synced. */
 export interface Thread {
-  /** Given by the device that holds this copy, and never used twice there. */
+  /** Unique on this device. Other devices may hold the thread under another id. */
   id: number
-  /** The `id` it was made with. It travels: what the service keeps for a thread is found by it on every device. */
+  /** The thread's first `id`, the same on every device. The service stores a thread's knowledge and public link under it. */
   bornId?: number
   title: string
-  /** The title that the person or the program gave it last. Where `title` is another one, a model or somebody else did. */
+  /** The last title that the person or the program gave. If `title` differs, a model or somebody else wrote that one. */
   givenTitle?: string
   desc: string
   tags: string[]
@@ -80,9 +80,9 @@ export interface Thread {
   fav: boolean
   pinned: boolean
   archived: boolean
-  /** Time of the last prompt as people read it, day first: the search by date reads it. */
+  /** Time of the last prompt as `dateText` writes it. The search by date reads this text. */
   updatedAt: string
-  /** The clock of the sync, in ms: the newer copy wins. */
+  /** Time of the last change in ms, by the service's clock. Sync prefers the newer copy. */
   updatedTs: number
   lastDownloaded: string | null
   /** `messageIndex` is the place of the prompt in `messages`. */
@@ -90,30 +90,30 @@ export interface Thread {
   logs: LogEntry[]
   previews: { code: string; timestamp: string }[]
   favorites: { content: string; timestamp: string; messageIndex: number; kind: 'ai' | 'user' }[]
-  /** Stars of single replies, by their place. */
+  /** Stars that were given to replies, by their index in `messages`. */
   ratings: Record<string, number>
   messages: ChatMessage[]
   attachments: ThreadAttachment[]
-  /** Id of the project folder (`Folder`) that it belongs to. */
+  /** Id of the thread's project (`Folder`). */
   folder: string | null
   /** A folder on this computer's disk, linked on the desktop. */
   folderPath: string | null
   /** The knowledge project linked to it. */
   projectId?: string | null
-  /** Who made it, as they were then. */
+  /** Name and self-description of the person who created the thread, as they were then. */
   userContext?: { name: string; context: string } | null
   /** The instruction that the person set for this thread. */
   directive?: string
   autoResumo?: ThreadSummary
-  /** Absent until the person chose; then nothing was sent yet. */
+  /** Absent until the person chooses one, and nothing is sent before. Older threads without a kind count as Synced. */
   kind?: ThreadKind
   mode?: 'texto' | 'codigo' | 'imagem'
   tracker?: boolean
   imageRatio?: string
   imageRes?: string
-  /** The six characters that people see; kept once shown. */
+  /** The six characters by which people tell threads apart, made by `threadCode`. */
   code?: string
-  /** The same on every device; given at the first push. */
+  /** The thread's key in the cloud, the same on every device. Given before the thread is first sent. */
   syncId?: string
   branchOf?: { code: string; title: string }
   privateBranch?: { code: string; criadoEm: number }
@@ -122,41 +122,41 @@ export interface Thread {
   skillsJaUsadas?: boolean
   skillsUsadasNomes?: string[]
   coopRoom?: string
-  /** What was said in that room so far: its people know all that this sums up. */
+  /** Summary for the model's answers in a room: it covers only messages that the room's people know. */
   coopResumo?: ThreadSummary
   coopGuest?: boolean
   coopMembers?: { name: string; color: string; avatar?: string | null; online?: boolean }[]
   coopBannerHidden?: boolean
   mcpAgentOn?: boolean
-  /** Tool servers that run unasked here, by their prints, as the person allowed while the thread was of that kind. */
+  /** Hashes of the tool servers that the person lets run without asking. Only valid while the thread has this `kind`. */
   mcpTrusted?: { kind: ThreadKind; servers: string[] }
   onbSeed?: boolean
   /**
-   * Which version of it the cloud has, as far as this device knows: the time of its sending, or one more than the version
-   * before where a clock is slow. Absent until it had one.
+   * The version that the cloud has, as far as this device knows: the time of the upload in ms, always higher than the version
+   * before. Absent until the first upload.
    */
   sentTs?: number
-  /** Messages and files that were taken out, by their `mid` or `fid`, with the time: an absence alone says nothing to other devices. */
+  /** When messages and files were deleted, by `mid` or `fid`. Without an entry, one that only one copy has counts as new. */
   removed?: Record<string, number>
-  /** Only on this device: there are changes that the cloud has not confirmed yet. */
+  /** Changes that the cloud has not confirmed. Only stored on this device. */
   unsent?: Unsent
-  /** Fields of newer builds and of features travel along. */
+  /** Fields of features and of newer versions. They are stored and synced like the others. */
   [field: string]: unknown
 }
 
 declare module '../kernel/state' {
   interface State {
     threads: Thread[]
-    /** The open thread, or null on the grid. */
+    /** The id of the open thread, on the chat screen or in the grid's chat; null if there is none. */
     activeThreadId: number | null
-    /** The open thread's own list, not a copy. */
+    /** The `messages` array of the open thread itself, not a copy. */
     currentChatMessages: ChatMessage[]
     currentThreadAttachments: ThreadAttachment[]
-    /** What stands in the prompt box. */
+    /** The text in the prompt box. */
     promptText: string
     /** The open thread's mode. */
     currentMode: 'texto' | 'codigo' | 'imagem'
-    /** The model is asked to reason, and its reasoning shows. */
+    /** Whether the model is asked to reason, and its reasoning is shown. */
     trackerEnabled: boolean
   }
 }
@@ -182,7 +182,7 @@ export const isVault = (thread?: Pick<Thread, 'kind'> | null) => thread?.kind ==
 
 let lastId = 0
 
-/** A new thread id: larger than any before, so that what other places keep for a thread never meets another one. */
+/** A new thread id, never used before on this device: drafts and other data are stored under a thread's id. */
 export const newId = () => {
   const largest = state.threads.reduce((most, thread) => Math.max(most, Number(thread.id) || 0), 0)
   lastId = Math.max(largest + 1 + Math.floor(Math.random() * 1000), Date.now(), lastId + 1)
@@ -198,7 +198,7 @@ export const dateText = (time = now()) => {
   return `${day}, ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
 }
 
-/** Reads a text of that form; anything else as the platform does. Not a number when nobody can read it. */
+/** Parses a text of `dateText`, or any other date as `Date.parse` does. NaN if neither works. */
 export const parseLocaleDateMs = (text?: string | null): number => {
   if (!text) return Number.NaN
   const found = text.match(/(\d{1,2})\/(\d{1,2})\/(\d{4})(?:[,\s]+(\d{1,2}):(\d{2})(?::(\d{2}))?)?/)
@@ -220,7 +220,7 @@ export const addLog = (thread: Thread, type: string, text: string, values?: LogE
 export const logText = ({ text, form = text, values }: LogEntry) =>
   t(form.replace('Movida para a pasta:', 'Movida para o projeto:'), values)
 
-/** When somebody last wrote in it. Editing its card does not count. */
+/** When somebody last wrote in the thread, in ms. Changing its title or tags doesn't count. */
 export const threadDateMs = (thread: Thread): number => {
   for (let at = (thread.messages?.length ?? 0) - 1; at >= 0; at--) {
     const { ts } = thread.messages[at]
@@ -229,11 +229,11 @@ export const threadDateMs = (thread: Thread): number => {
   return typeof thread.updatedTs === 'number' ? thread.updatedTs : parseLocaleDateMs(thread.updatedAt)
 }
 
-/** A record from storage or the cloud, whole again: neither keeps empty lists, and older ones lack fields. */
+/** Completes a record from the device or the cloud, which stores no empty lists. Older records also lack fields. */
 export const wholeThread = (record: Partial<Thread>): Thread => {
   const thread = record as Thread
   for (const list of ['tags', 'messages', 'favorites', 'previews', 'activities', 'logs', 'attachments'] as const) {
-    // A list whose first entries went comes back from the cloud as a map.
+    // The cloud returns a list as a map if its first entries are missing.
     if (!Array.isArray(thread[list])) (thread as Record<string, unknown>)[list] = Object.values(thread[list] ?? {})
   }
   if (!thread.ratings || Array.isArray(thread.ratings)) {
@@ -248,7 +248,7 @@ export const wholeThread = (record: Partial<Thread>): Thread => {
   return thread
 }
 
-/** A title that nobody chose, in any language, alone or with the folder's name behind it. */
+/** Whether a title is the default one, in any language, perhaps followed by its project's name. */
 export const isDefaultThreadTitle = (title?: string) => {
   const text = title?.trim() ?? ''
   return DEFAULT_TITLES.some(one => text === one || text.startsWith(`${one} — `))

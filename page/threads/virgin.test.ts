@@ -15,6 +15,6 @@ test.each<[string, Partial<Thread>, boolean]>([
   ['with a prompt', { messages: [{ mid: 'a', role: 'user' }] }, false],
   ['of a room', { coopRoom: 'ABC' }, false],
   ['pinned', { pinned: true }, false],
-])('%s', (_, fields, virgin) => {
+])('whether a thread counts as unused: %s', (_, fields, virgin) => {
   expect(isVirginThread(wholeThread({ id: 1, title: 'Nova Thread', ...fields }))).toBe(virgin)
 })

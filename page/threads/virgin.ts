@@ -1,7 +1,7 @@
 import { hasDraft } from './drafts'
 import { isDefaultThreadTitle, type Thread } from './thread'
 
-/** Nothing was done with it yet, but perhaps something written for it. */
+/** Whether nothing was done with a thread yet. It may have a draft. */
 export const isUnused = (thread: Thread) =>
   !thread.kind &&
   !thread.folderPath &&
@@ -16,5 +16,5 @@ export const isUnused = (thread: Thread) =>
   !thread.rating &&
   isDefaultThreadTitle(thread.title)
 
-/** Made and left unused: it goes when the person leaves it, instead of piling up. */
+/** Whether a thread is unused and has no draft. It is removed when the person leaves it. */
 export const isVirginThread = (thread: Thread) => isUnused(thread) && !hasDraft(thread.id)

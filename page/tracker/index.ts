@@ -4,7 +4,7 @@ import { openTrackerView } from './window'
 
 declare module '../kernel/services' {
   interface Services {
-    /** A reply's reasoning, step by step: in a window, and in short. */
+    /** Shows a reply's reasoning step by step: in a dialog, or as a short list. */
     tracker?: { openTrackerView: typeof openTrackerView; trackerStepsHtml: typeof trackerStepsHtml }
   }
 }

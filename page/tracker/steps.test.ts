@@ -12,7 +12,7 @@ test.each([
   ['nothing', ' \n\n ', []],
 ])('%s', (_, reasoning, expected) => expect(texts(reasoning)).toEqual(expected))
 
-test('of more than 24 steps the beginning and the end stay', () => {
+test('of more than 24 steps, those in the middle are left out', () => {
   expect(texts(paragraphs(24))).toHaveLength(24)
   const cut = texts(paragraphs(30))
   expect(cut).toHaveLength(24)
@@ -26,6 +26,6 @@ test.each([
   ['Um\n\nTalvez', ['step', 'branch']],
 ])('kinds of %j', (reasoning, kinds) => expect(trackerParseSteps(reasoning).map(({ kind }) => kind)).toEqual(kinds))
 
-test('a reasoning never becomes markup', () => {
+test('HTML in a reasoning is escaped', () => {
   expect(trackerStepsHtml('<img src=x>\n\n<b>')).not.toMatch(/<(img|b)\b/)
 })

@@ -1,7 +1,7 @@
 import { t } from '../kernel/language'
 import { escapeHtml } from '../kernel/text'
 
-/** A stretch of a model's reasoning, by what it seems to do. */
+/** A part of a model's reasoning. `kind` is guessed from its words. */
 export interface Step {
   text: string
   kind: 'start' | 'conclusion' | 'revise' | 'branch' | 'step'
@@ -16,7 +16,7 @@ const KINDS = {
 } as const
 export const trackerKindMeta = (kind: Step['kind']) => KINDS[kind]
 
-/** The first of them whose words a text has gives its kind. */
+/** Words that suggest a kind. The first match counts. */
 const SIGNS: [Step['kind'], RegExp][] = [
   ['conclusion', /portanto|logo|conclu|final|então a resposta|therefore|so the answer|in conclusion/],
   ['revise', /mas |porém|espera|na verdade|revis|corrig|wait|actually|hmm|let me reconsider/],
@@ -30,7 +30,7 @@ const kindOf = (text: string, at: number): Step['kind'] => {
   return SIGNS.find(([, sign]) => sign.test(words))?.[0] ?? 'step'
 }
 
-const MAX = 24
+const MAX_STEPS = 24
 
 const blocks = (text: string, between: RegExp) =>
   text
@@ -38,16 +38,16 @@ const blocks = (text: string, between: RegExp) =>
     .map(block => block.trim())
     .filter(Boolean)
 
-/** Reads a reasoning as steps: its paragraphs, else its lines, else its sentences. Of too many, the middle ones go. */
+/** Splits a reasoning into paragraphs, or else lines or sentences. If there are too many, those in the middle are left out. */
 export const trackerParseSteps = (reasoning: string): Step[] => {
   const ways = [/\n\s*\n/, /\n/, /(?<=[.!?])\s+/]
   const found = ways.reduce<string[]>((now, way) => (now.length > 1 ? now : blocks(reasoning, way)), [])
-  const left = found.length - MAX + 1
+  const left = found.length - MAX_STEPS + 1
   if (left > 1) found.splice(12, left, t('… ({n} passos intermediários omitidos)', { n: left }))
   return found.map((text, at) => ({ text, kind: kindOf(text, at) }))
 }
 
-/** The steps in short, for the list in a reply. */
+/** The steps as HTML, for the short list in a reply. */
 export const trackerStepsHtml = (reasoning: string) =>
   trackerParseSteps(reasoning)
     .map(

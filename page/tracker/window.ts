@@ -10,7 +10,7 @@ import type { ChatMessage } from '../threads/message'
 import { parseLocaleDateMs, type Thread } from '../threads/thread'
 import { type Step, trackerKindMeta, trackerParseSteps } from './steps'
 
-/** Whether the window shows the reasoning as it was written. */
+/** Whether the dialog shows the reasoning as plain text. */
 const shown = ownState('tracker', () => ({ raw: false }))
 
 const toggleTrackerRaw = () => {
@@ -18,7 +18,7 @@ const toggleTrackerRaw = () => {
   redraw()
 }
 
-/** The files that the question came with, else those that the thread had by then and that could be read. */
+/** The files of the prompt, or else the readable files that the thread had at that time. */
 const trackerAttachmentsInfo = (thread: Thread, question?: ChatMessage) => {
   const asked = question?.ts ?? Number.POSITIVE_INFINITY
   const files = question?.attachedFiles?.length
@@ -32,7 +32,7 @@ const trackerAttachmentsInfo = (thread: Thread, question?: ChatMessage) => {
   </div>`
 }
 
-const LONGEST = 140
+const MAX_QUESTION = 140
 
 const questionNode = (thread: Thread, question?: ChatMessage) => {
   const files = trackerAttachmentsInfo(thread, question)
@@ -40,7 +40,7 @@ const questionNode = (thread: Thread, question?: ChatMessage) => {
   const text = question ? wordsOf(question) : ''
   return html`<li style="--kind: #1a8a4f">
     <div class="row head"><span class="badge">${icon('circle-help')}</span><strong>Pergunta</strong></div>
-    <p>${text.slice(0, LONGEST)}${text.length > LONGEST ? '…' : ''}</p>
+    <p>${text.slice(0, MAX_QUESTION)}${text.length > MAX_QUESTION ? '…' : ''}</p>
     ${files}
   </li>`
 }
@@ -53,7 +53,7 @@ const node = ({ text, kind }: Step, at: number) => {
   </li>`
 }
 
-/** Shows how the model came to a reply, step by step. */
+/** Shows a reply's reasoning step by step, in a dialog. */
 export const openTrackerView = (message: ChatMessage, thread: Thread) => {
   const { reasoning } = message
   if (!reasoning) return void tell(t('Sem raciocínio registrado para esta resposta.'))

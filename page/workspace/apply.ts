@@ -12,11 +12,11 @@ import { isLinkedHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
 import { pathIn } from './paths'
 
-/** Asks whether a text may take a file's place, and shows what changes by that. */
+/** Asks the person whether a text may replace a file, and shows the differences. */
 const mayWrite = (path: string, text: string, change = '') => {
   const question = t('Salvar alterações em "{arquivo}"? O conteúdo atual será substituído.', { arquivo: path })
   const [plus, minus] = countsOf(change)
-  // By letters: a packed file is one line.
+  // Counted in characters, since a minified file is a single line.
   const lengthOf = (wanted: string) =>
     piecesOf(change).reduce((sum, { kind, text }) => (kind === wanted ? sum + text.length : sum), 0)
   const losesMuch = text.length < (text.length - lengthOf('added') + lengthOf('deleted')) / 2
@@ -41,7 +41,7 @@ export const applyFromChatBlock = async (button: Element, { thread = activeThrea
   const path = (await vxPrompt(t('Caminho do arquivo para salvar (relativo à pasta ou absoluto):')))?.trim()
   if (!path) return
   const place = pathIn(folderPath, path)
-  // The last line of a block of code ends without a break, that of a file with one.
+  // A file ends with a line break, which a block of code lacks.
   const text = code.replace(/\n?$/, '\n')
   const compared = await window.workspace.compareFile(place, text, folderPath)
   if (!compared.success) return refuse(compared.error)

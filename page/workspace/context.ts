@@ -4,13 +4,13 @@ import { listingOf } from './folder'
 import { isInside, nameOf, pathIn, tidy } from './paths'
 import type { PathRef } from './references'
 
-/** How much of the list goes with each prompt, in characters. */
+/** How much of the list of files goes with each prompt, in characters. */
 const MOST = 20_000
 
 const CHAT_FOLDER_SYSTEM_PROMPT =
   'Você tem acesso a uma pasta de arquivos no computador da pessoa. Para ler um arquivo, responda com [READ:caminho/do/arquivo]. Quando a pessoa pedir uma alteração, proponha o código completo em um bloco Markdown. O sistema pode salvar as edições direto nos arquivos da pasta.'
 
-/** What the model is told of the thread's folder: its files, those of the upper levels first. Empty without any. */
+/** The list of the files in the thread's folder, for the model. Upper levels come first. Empty if there are no files. */
 export const getChatFolderContext = (thread: Thread) => {
   const { entries = [], isCut } = listingOf(thread) ?? {}
   if (!entries.length) return ''
@@ -29,13 +29,13 @@ export const getChatFolderContext = (thread: Thread) => {
   return `\n📁 **Pasta vinculada:** \`${thread.folderPath}\`\nArquivos:\n${lines.join('\n')}\n\nPara ler um arquivo, use [READ:caminho]. Código em blocos Markdown pode ser aplicado com o botão "Aplicar".`
 }
 
-/** What the last prompt names of the folder. */
+/** The paths that go with the latest prompt. */
 const namedPaths = ({ messages }: Thread) => {
   const prompt = messages.findLast(({ role, isWorkspaceContext }) => role === 'user' && !isWorkspaceContext)
   return ((prompt?.pathRefs ?? []) as PathRef[]).map(({ path }) => path)
 }
 
-/** Whether a model may read a place of the folder: where others read its answers, the prompt has to name it. */
+/** Whether a model may read a file. If others see its answers, the latest prompt has to name the file or a folder above it. */
 export const mayRead = (thread: Thread, place: string) =>
   !services.coop?.othersRead(thread) ||
   namedPaths(thread).some(path => isInside(pathIn(thread.folderPath!, path), place))

@@ -11,10 +11,10 @@ import { isLinkedHere, linkHere, NOT_CHOSEN } from './links'
 import { notice } from './notice'
 import { nameOf } from './paths'
 
-/** What a linked folder holds, as far as it was read. */
+/** The contents of a linked folder, as far as they were read. */
 export interface Listing {
   entries?: WorkspaceEntry[]
-  /** There is more than is listed. */
+  /** Whether the folder has more than is listed. */
   isCut?: boolean
   /** Why nothing is listed: a Portuguese text. */
   problem?: string
@@ -24,17 +24,17 @@ declare module '../kernel/state' {
   interface State {
     /** The linked folders that were read, by their paths. */
     workspaceFiles: Record<string, Listing>
-    /** In the tree: false for a folder that is folded, by its path. */
+    /** In the tree, by path: false for a folded folder. All others are unfolded. */
     workspaceExpandedPaths: Record<string, boolean>
   }
 }
 accountState(() => ({ workspaceFiles: {}, workspaceExpandedPaths: {} }))
 
-/** What is known of the thread's folder. */
+/** What was read of the thread's folder, or why it can't be; undefined until then. */
 export const listingOf = (thread: Thread): Listing | undefined =>
   isLinkedHere(thread) ? state.workspaceFiles[thread.folderPath!] : { problem: NOT_CHOSEN }
 
-/** Reads a thread's folder anew, if it has one. */
+/** Reads a thread's folder again, if it has one. */
 export const loadChatFolderFiles = async (thread = activeThread()) => {
   const { folderPath } = thread ?? {}
   if (!folderPath || !window.workspace || !isLinkedHere(thread!)) return
@@ -73,7 +73,7 @@ export const clearThreadFolder = (thread: Thread) => {
   void saveThread(thread)
 }
 
-/** Makes a folder in the linked one, by the name that the person gives it. */
+/** Asks for a name, and creates a folder in the linked one. */
 export const createProjectFolder = async (thread: Thread) => {
   const { folderPath } = thread
   if (!folderPath || (window.workspace && !isLinkedHere(thread))) return selectChatFolder(thread)
@@ -97,5 +97,5 @@ onThreadChange(() => {
   void loadChatFolderFiles()
 })
 
-// Somebody works on the files beside this program.
+// Other programs may have changed the files meanwhile.
 addEventListener('focus', () => void loadChatFolderFiles())

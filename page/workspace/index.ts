@@ -30,7 +30,7 @@ threadActions.add({
   when: () => !!window.workspace,
 })
 
-// The model is told what the folder holds at this moment, whichever thread is open.
+// Reads the folder before each prompt, so that the model gets the current list of files.
 promptGates.add({ name: 'workspace', order: 90, keeps: ({ thread }) => loadChatFolderFiles(thread).then(() => false) })
 cardActions.add({ name: 'apply-code', act: applyFromChatBlock })
 briefings.add({ name: 'workspace', order: 10, text: folderBriefing })
@@ -57,6 +57,6 @@ if (desktop) {
     end: () => void desktop.setAccount?.(null),
   })
   desktop.onDownload?.(path => coopToast(t('Salvo em {caminho}', { caminho: path })))
-  // Conversations with coding agents are nowhere else.
+  // Conversations with coding agents are stored here alone, so the browser must not delete them to make room.
   void navigator.storage?.persist()
 }

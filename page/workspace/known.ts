@@ -3,13 +3,13 @@ import type { ChatMessage } from '../threads/message'
 import type { Thread } from '../threads/thread'
 import { isInside } from './paths'
 
-/** A file's text that a conversation has: a model read it, or a reply was written there. */
+/** A version of a file that a conversation has, because a model read it or a reply was saved to the file. */
 export interface KnownText {
   place: string
   version: string
-  /** It is only the beginning of the file. */
+  /** Whether only the beginning of the file was read. */
   isPart?: boolean
-  /** It came there from a reply. */
+  /** Whether it was saved from a reply. */
   isWritten?: boolean
 }
 
@@ -21,14 +21,14 @@ const textsOf = (messages: ChatMessage[], place: string) =>
 /** Whether a reply broke off in the middle of this code. */
 const isBrokenOff = ({ content = '', failure, isStreaming }: ChatMessage, code: string) => {
   if (!failure && !isStreaming) return false
-  // Behind a block that has its end, an empty text follows.
+  // After a complete block, the last part is an empty text.
   const last = partirFences(`${content}\n`).at(-1)
   return last?.type === 'code' && last.code.startsWith(code.trimEnd())
 }
 
 /**
- * Why a reply's code can't take the place of what a file says now: a Portuguese text. The reply was made from the text that the
- * conversation had by then; what was written from replies since then stands in them still.
+ * Why a reply's code must not replace a file whose content is now `version`: a Portuguese text, or undefined if it may. The file
+ * must still be as the model knew it when it replied, or as it was saved from a reply since, which the conversation still has.
  */
 export const whyNotOver = ({ messages }: Thread, reply: ChatMessage, code: string, place: string, version: string) => {
   if (isBrokenOff(reply, code)) return 'esta resposta parou no meio do código.\n\nPeça uma nova resposta.'

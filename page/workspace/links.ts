@@ -5,8 +5,8 @@ import { allRead } from '../threads/load'
 import type { Thread } from '../threads/thread'
 
 /**
- * Which thread was linked to which folder on this computer. A thread's own record tells it too, but that comes from the
- * account's other devices, and through the service: whoever changes it there reaches nothing here.
+ * The folder that each thread was linked to on this computer. A thread's own record names it too, but that is synced: another
+ * device or the service could change it there to reach other folders.
  */
 type Links = Record<string, string>
 
@@ -19,7 +19,7 @@ const keyNow = () => `velmora-linked-folders-${state.currentUser?.userId}`
 const linksNow = (): Links => {
   const key = keyNow()
   if (read?.key === key) return read.links
-  // Where it can't be read, the folders are linked anew.
+  // If the stored links can't be read, people have to link their folders again.
   read = { key, links: parsed<Links>(kept(key)) ?? {} }
   return read.links
 }
@@ -29,12 +29,12 @@ const add = (more: Links) => {
   keep(keyNow(), JSON.stringify(links))
 }
 
-/** An empty folder unlinks it. */
+/** Links a thread to a folder on this computer, or unlinks it if `folder` is empty. */
 export const linkHere = ({ id }: Thread, folder: string) => add({ [id]: folder })
 
 export const isLinkedHere = ({ id, folderPath }: Thread) => !!folderPath && linksNow()[id] === folderPath
 
-/** Takes over the links from before they were noted. */
+/** Takes over links from earlier versions, which only had them in the threads. */
 export const adoptLinks = async () => {
   const key = keyNow()
   if (kept(key) !== null || !(await allRead()) || key !== keyNow()) return

@@ -4,7 +4,7 @@ import { html } from '../kernel/markup'
 import { type ChatMessage, newAnswer } from '../threads/message'
 import type { KnownText } from './known'
 
-/** Something that the program did in the folder, told in the conversation. It answers no prompt. */
+/** A message in the conversation about something that the program did in the folder. It doesn't count as an answer. */
 export const notice = (content: string, knownText?: KnownText) =>
   newAnswer({ content, isWorkspaceNotice: true, ...(knownText && { knownText }) })
 

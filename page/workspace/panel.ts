@@ -51,7 +51,7 @@ const row = ({ name, path, isDirectory, children, depth }: TreeRow) => {
   </li>`
 }
 
-/** Lets the ticked files and folders go with the next prompt, as paths. */
+/** Adds the paths of the ticked files and folders to the next prompt. */
 const sendWorkspaceSelectionToPrompt = (thread: Thread) => {
   const ticked = [...document.querySelectorAll<HTMLInputElement>('#workspacePanelContent .workspace-cb:checked')]
   if (!ticked.length) return coopToast(t('Selecione uma pasta ou arquivo primeiro.'))
@@ -80,7 +80,7 @@ const tree = (thread: Thread) => {
     })}`
 }
 
-/** The folder that the open thread is linked to. In a browser it only shows where there is one. */
+/** The panel with the open thread's folder. In a browser, it only shows if the thread has one. */
 export const workspacePanel = () => {
   const thread = activeThread()
   if (!thread || !(window.workspace || thread.folderPath)) return nothing
@@ -107,7 +107,7 @@ export const workspacePanel = () => {
   </section>`
 }
 
-/** Above the conversation, since the panel beside it may be closed: its model reads that folder. */
+/** Names the folder above the conversation, whose model can read it: the side panel may be closed. */
 const folderBar = () => {
   const thread = activeThread()
   if (!thread?.folderPath) return nothing

@@ -17,13 +17,13 @@ const PAIR = /\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]/
 /** How a model asks for a file. Of several in one reply only the first one counts. */
 const MARKER = new RegExp(`\\[READ:((?:${PAIR.source}|[^\\]\\n])+)\\]`)
 
-/** How much all files for one question may take: the question has to stay within what the model reads, with its replies. */
+/** How many characters all files for one question may have. More would push the question out of what the model gets. */
 const BUDGET = CHAT_HIST_ORCAMENTO - 10_000
 
-/** So many files one after the other, and the most of each, in characters. */
+/** How many files a model can read for one question, and how many characters of each. */
 const [MOST_READS, MOST] = [4, 35_000]
 
-/** A block that holds any text: its fence is longer than those inside. */
+/** A code block for any text: its fence is longer than those inside. */
 const fenced = (path: string, text: string) => {
   const fence = '`'.repeat(Math.max(3, ...(text.match(/`+/g) ?? []).map(({ length }) => length + 1)))
   return `${fence}${path.slice(path.lastIndexOf('.') + 1).replace(/^.*[/\\]/, '')}\n${text}\n${fence}`
@@ -40,13 +40,13 @@ const createWorkspaceReadContextMessage = (path: string, content: string, knownT
     content: `Arquivo lido pelo sistema: ${path}\n\n[Conteúdo de ${path}]\n\n${content}\n\nResponda agora ao pedido anterior da pessoa com base neste conteúdo. Não repita o arquivo inteiro; use-o apenas como contexto.${knownText.isPart ? ONLY_BEGINNING : ''}`,
   })
 
-/** What belongs to the question that is being answered: the person's prompt, and all that came since. */
+/** The person's latest prompt, and all messages since. */
 const sinceAsked = ({ messages }: Thread) =>
   messages.slice(messages.findLastIndex(({ role, isWorkspaceContext }) => role === 'user' && !isWorkspaceContext))
 
 /**
- * Gives a model the file that its reply asks for, so that it goes on. Answers whether it has something new to read: a file that
- * can't be read is told to the person.
+ * Adds the file that a reply asks for to the thread. Resolves to whether the model has something new to read, and so goes on. If
+ * the file can't be read, the person is told.
  */
 export const processChatAICmd = async ({ thread, signal }: Turn, reply: ChatMessage) => {
   const { folderPath } = thread

@@ -20,7 +20,7 @@ const chip = (thread: Thread, ref: PathRef) => {
   </div>`
 }
 
-/** What waits in the prompt box. */
+/** The paths that will go with the next prompt. */
 export const promptPaths = (thread: Thread) => {
   const refs = pathRefsOf(thread)
   return refs.length ? html`<div class="wraps prompt-files">${refs.map(ref => chip(thread, ref))}</div>` : nothing
@@ -32,6 +32,6 @@ export const sentPaths = (message: ChatMessage) => {
     html`<span class="chip" title=${ref.path}>${pictureOf(ref)}<span class="cut">${ref.label}</span></span>`
   const { attachedFiles, content } = message
   const rest = attachedFiles ? sentFiles(message) : content ? html`<div>${content}</div>` : nothing
-  // On one line: the bubble keeps white space.
+  // On one line, since the bubble shows white space as it is.
   return html`<div class="path-refs">${(message.pathRefs as PathRef[]).map(tag)}</div>${rest}`
 }

@@ -8,7 +8,7 @@ import { labelOf } from './paths'
 /** A file or folder of this computer that a prompt names. The model gets its path, and may ask for what it holds. */
 export interface PathRef {
   fid: string
-  /** Its name, behind that of the folder that it lies in. */
+  /** Its name, after that of the folder that contains it. */
   label: string
   path: string
   isDir: boolean
@@ -16,14 +16,14 @@ export interface PathRef {
 
 declare module '../threads/drafts' {
   interface Draft {
-    /** What of this computer goes with it, in the order in which it was chosen. */
+    /** The files and folders that will go with the prompt, in the order in which they were chosen. */
     paths?: PathRef[]
   }
 }
 
 export const pathRefsOf = (thread: Thread) => draftOf(thread.id).paths ?? []
 
-/** Lets paths go with the thread's next prompt, and answers how many of them weren't there yet. */
+/** Adds paths to the thread's next prompt. Returns how many of them weren't there yet. */
 export const addPathRefs = (thread: Thread, paths: Pick<PathRef, 'path' | 'isDir'>[]) => {
   const refs = pathRefsOf(thread)
   const fresh = paths.filter(({ path }) => !refs.some(ref => ref.path === path))
@@ -40,7 +40,7 @@ export const removePendingPathRef = (thread: Thread, ref: PathRef) => {
 
 const LEGEND = 'Referências de ID neste prompt:'
 
-/** Puts the paths that wait into the prompt, behind the files that go with it. */
+/** Adds the chosen paths to a prompt, after its attached files. */
 export const joinPathRefs = ({ thread, text, message }: Prompt) => {
   const refs = pathRefsOf(thread)
   changeDraft(thread.id, { paths: [] })

@@ -5,7 +5,7 @@ interface WorkspaceTreeItem extends WorkspaceEntry {
   children: WorkspaceTreeItem[]
 }
 
-/** A row of the tree as it shows; 0 is the uppermost level. */
+/** A visible row of the tree. Depth 0 is the top level. */
 export type TreeRow = WorkspaceTreeItem & { depth: number }
 
 const compare = new Intl.Collator().compare
@@ -16,7 +16,7 @@ const sort = (items: WorkspaceTreeItem[]) => {
   return items
 }
 
-/** The folder's entries as a tree. Whatever has no folder among them stands on the uppermost level. */
+/** Arranges a folder's entries as a tree. An entry whose own folder isn't listed is on the top level. */
 export const buildWorkspaceTree = (root: string, entries: WorkspaceEntry[]): WorkspaceTreeItem[] => {
   const items = new Map<string, WorkspaceTreeItem>()
   for (const entry of entries) {
@@ -32,7 +32,7 @@ export const buildWorkspaceTree = (root: string, entries: WorkspaceEntry[]): Wor
   return sort(top)
 }
 
-/** The rows that show: all but those in folded folders. */
+/** The visible rows: all except those in folded folders. */
 export const flattenWorkspaceTree = (
   items: WorkspaceTreeItem[],
   expanded: Record<string, boolean>,

@@ -9,7 +9,7 @@ import { t } from '../kernel/language'
 import { html, nothing, redraw } from '../kernel/markup'
 import { deviceState } from '../kernel/state'
 
-/** A newer version of the program that the person hasn't put aside. */
+/** A newer version of the program, if there is one and the person hasn't closed its notice. */
 const own = deviceState({ desktopUpdate: null as { version: string; url: string } | null })
 
 /** The version whose notice was closed. */
@@ -19,7 +19,7 @@ const [FIRST, EVERY] = [2500, 6 * 60 * 60 * 1000]
 
 const desktopUpdateChecar = async () => {
   const update = await window.velmoraDesktop?.checkUpdate?.().catch(() => null)
-  // What shows stays as it is until the person has done something with it.
+  // A notice that is already there stays until the person closes it.
   if (!update?.tem || own.desktopUpdate) return
   const dismissed = kept(DISMISSED)
   if (dismissed && !isNewer(update.versao, dismissed)) return

@@ -21,7 +21,7 @@ afterEach(() => vi.unstubAllGlobals())
 
 const entry = (path: string, isDirectory = false) => ({ name: path.split(/[/\\]/).at(-1)!, path, isDirectory, size: 1 })
 
-test('a folder’s entries stand as a tree: folders first, and below what holds them', () => {
+test('a folder’s entries are arranged as a tree, folders first', () => {
   const entries = [
     entry('C:\\site\\b.md'),
     entry('C:\\site\\src', true),
@@ -37,7 +37,7 @@ test('a folder’s entries stand as a tree: folders first, and below what holds 
   expect(rows({ 'C:/site/src': false })).toEqual(['0src', '0a.md', '0b.md', '0fora.txt', '0perdido'])
 })
 
-test('the model is told what the folder holds, as far as a prompt has room for it', () => {
+test('the model gets the list of files, as far as a prompt has room for it', () => {
   const thread = wholeThread({ folderPath: '/site' })
   state.workspaceFiles = { '/site': { entries: [], isCut: false } }
   expect(getChatFolderContext(thread)).toBe('')
@@ -85,7 +85,7 @@ test.each([
   if (!read) expect(thread.messages.at(-1)?.content).toContain('fora da pasta vinculada')
 })
 
-test('a folder that only the thread’s record names is not read', async () => {
+test('a folder that was not linked on this computer is not read', async () => {
   const { readFile, reply, thread } = asks('a.js')
   thread.folderPath = '/outra'
   expect(await reply()).toBe(false)
@@ -93,7 +93,7 @@ test('a folder that only the thread’s record names is not read', async () => {
   expect(thread.messages.at(-1)?.content).toContain('não foi escolhida neste computador')
 })
 
-test('it reads four files for one question, which stays among what it reads', async () => {
+test('a model reads up to four files for one question, and still gets the question itself', async () => {
   const { thread, reply, readFile } = asks('a.js', '```\n'.repeat(20_000))
   const goesOn = []
   for (let turn = 0; turn < 5; turn++) goesOn.push(await reply())
@@ -103,12 +103,12 @@ test('it reads four files for one question, which stays among what it reads', as
   expect(thread.messages[2].content).toBe('A IA só leu o começo de **a.js**: 35.000 caracteres.')
   expect(thread.messages[3].content).toMatch(/\n````js\n```\n.*\n\[resultado truncado\]\n````\n/s)
   expect(construirApiMessagesChat(thread)[0].content).toBe('O que diz?')
-  // The next question may ask for more.
+  // The limit counts for each question.
   thread.messages.push(newMessage({ role: 'user', content: 'E agora?' }))
   expect(await reply()).toBe(true)
 })
 
-test('what can’t be read is told, and nothing follows a Stop', async () => {
+test('the person is told if a file can’t be read, and Stop ends the reading', async () => {
   const picture = asks('foto.png')
   expect(await picture.reply()).toBe(false)
   expect(picture.thread.messages.at(-1)?.content).toBe('Arquivo **foto.png** é binário e não pode ser lido como texto.')
@@ -125,7 +125,7 @@ test.each([
   ['what was read after the reply', 'a5', 'mudou'],
   ['a file of which only the beginning was read', 'b1', 'só leu o começo'],
   ['a file that nobody has read', 'c1', undefined],
-])('a reply’s code takes the place of %s', (_, version, reason) => {
+])('whether a reply’s code may replace %s', (_, version, reason) => {
   const reads = (place: string, version: string, isPart = false) =>
     newMessage({ role: 'user', isWorkspaceContext: true, knownText: { place, version, isPart } })
   const reply = newMessage({ role: 'ai', content: 'Assim:\n```js\num\n```\ne\n```js\ndois\n' })
@@ -141,7 +141,7 @@ test.each([
   const why = (code: string) => whyNotOver(thread, reply, code, `/site/${version[0]}.js`, version)
   const expected = reason ? expect.stringContaining(reason) : undefined
   expect(why('dois')).toEqual(expected)
-  // Once it is known that the reply broke off, the block without an end is only a part.
+  // If the reply was cut off, its last block is incomplete.
   reply.failure = 'Resposta interrompida.'
   expect(why('dois')).toContain('parou no meio')
   expect(why('um')).toEqual(expected)

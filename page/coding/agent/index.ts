@@ -18,14 +18,14 @@ import { EFFORTS, hsEffortSalvo, hsTrocarEffort, isOurs } from './settings'
 interface Choice {
   rotulo: string
   icone?: IconName
-  /** It is the one in force. */
+  /** Whether this is the current choice. */
   ativo?: boolean
   acao?: () => unknown
-  /** It leads on to others instead, which take its place. */
+  /** Further choices, which the menu shows next instead of running an `acao`. */
   itens?: () => Choice[]
 }
 
-/** A chip below the prompt whose choices open above it. */
+/** A button below the prompt box, with a menu of choices above it. */
 const newChooser = (id: string, picture: IconName, choices: () => Choice[]) => {
   const menu = newMenu(`#${id}`)
   let shown = choices
@@ -78,7 +78,7 @@ const efforts = () =>
     acao: () => hsTrocarEffort(effort),
   }))
 
-/** Another channel is chosen in the top bar alone. */
+/** The models of the current channel. Only the top bar offers those of the other one. */
 const models = () =>
   modelChoices()
     .filter(({ id, isLocal }) => id && isLocal === state.codeUsandoLocal)
@@ -93,7 +93,7 @@ const modelAndEffort = newChooser('hsModelEffortChip', 'gauge', () => [
   { rotulo: `${t('Effort')}  ·  ${EFFORTS[hsEffortSalvo()]}`, icone: 'gauge', itens: efforts },
 ])
 
-/** What "always" has added to the access. With all of it nobody is asked anyway. */
+/** What the agent may do because the person answered "always". With full access it never asks, so there is nothing to show. */
 const unasked = ({ sempre, sessionId }: CodeProjectState) => {
   const holding = sempre.filter(({ pattern }) => !pattern || isThere(pattern))
   if (!holding.length || codeAcessoSalvo() === 'full') return nothing
@@ -105,13 +105,13 @@ const unasked = ({ sempre, sessionId }: CodeProjectState) => {
   >${icon('shield-off')}<span class="cut">${t('Pode {fazer}', { fazer })}</span>${icon('x')}</button>`
 }
 
-/** Only our own engine can be shaped. */
+/** The settings that only our own engine has. */
 const shaping = () => html`
   <button class="row soft minor pick short" title="Agent presets" @click=${hsAbrirPresets}>${icon('bot')}<span>Presets</span></button>
   <button class="row soft minor pick short" title="Plugins do agente" @click=${hsAbrirPlugins}>${icon('plug')}<span>Plugins</span></button>
   ${modelAndEffort(t('Modelo e esforço'), `${modelName()} · ${EFFORTS[hsEffortSalvo()]}`)}`
 
-/** How the agent works, below the prompt. */
+/** The agent's settings, below the prompt box. */
 export const agentChips = (project: CodeProjectState) =>
   project.sessionId
     ? html`${access(t('Modo de acesso do agente'), codeAcessoRotulo(codeAcessoSalvo()))} ${unasked(project)} ${isOurs() ? shaping() : nothing}`

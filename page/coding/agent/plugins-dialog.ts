@@ -6,7 +6,7 @@ import { html, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
 import { hsPluginAlternar, hsPluginConfig, hsPluginsEstado } from './settings'
 
-/** The tool servers of this computer, which the agents use too. */
+/** Opens the panel of this computer's MCP servers, whose tools the agents use too. */
 const codeAbrirPlugins = async () => (await import('../../mcp/panel/panel')).mcpAbrirModal()
 
 export const pluginsButton = () =>
@@ -14,7 +14,7 @@ export const pluginsButton = () =>
     ${icon('plug')}
   </button>`
 
-/** What the plugins' dialog showed last. */
+/** The tab of the plugins dialog that was last selected. */
 const own = ownState('hsPlugins', () => ({ hsPluginsAba: 'config' as 'config' | 'list' }))
 
 const LIMITS = [
@@ -67,7 +67,7 @@ const limit = ({ name, nome, desc, label, min, max }: (typeof LIMITS)[number]) =
       @change=${({ target }: Event) => {
         const field = target as HTMLInputElement
         void hsPluginConfig(name, field.value)
-        // What was typed may be no limit at all.
+        // Shows the stored value again, since an invalid one isn't accepted.
         field.value = `${hsPluginsEstado().config[name]}`
       }}
     />

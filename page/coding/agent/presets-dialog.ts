@@ -14,7 +14,7 @@ import {
   hsPresetUsar,
 } from './presets'
 
-/** What a preset can leave out, by the names that the agent knows. */
+/** The tools that a preset can leave out, by the engine's names for them. */
 const HS_FERRAMENTAS_PRESET = Object.entries({
   read_file: 'Ler arquivos',
   write_file: 'Escrever arquivos',
@@ -26,7 +26,7 @@ const HS_FERRAMENTAS_PRESET = Object.entries({
   ask_user: 'Perguntas',
 })
 
-/** Shows the presets, and in their place the one that is being written. */
+/** Opens a dialog with the presets. While one is being edited, its form takes the place of the list. */
 export const hsAbrirPresets = () => {
   let edited: HarnessPreset | null = null
   const edit = (preset: HarnessPreset | null) => {
@@ -75,7 +75,7 @@ export const hsAbrirPresets = () => {
       id,
       nome: text('nome', 40) || 'Preset',
       desc: text('desc', 200),
-      // Whoever leaves the agent all tools means those that come later, too.
+      // Null stands for all tools, including those of later versions.
       tools: tools.length === HS_FERRAMENTAS_PRESET.length ? null : tools,
       system: text('system', 2000),
     })

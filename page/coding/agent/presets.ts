@@ -6,7 +6,7 @@ import { t } from '../../kernel/language'
 import { tellEngine } from '../engine'
 import { tellEffort, tellOurs, tellPlugins } from './settings'
 
-/** What the agent may use, and what it is told besides the prompts. The person's own ones stay on this device. */
+/** The tools that the agent may use, and instructions for it. The person's own presets are kept on this device only. */
 export interface HarnessPreset extends AgentPreset {
   desc: string
   builtIn?: true
@@ -58,7 +58,7 @@ export const hsPresetsCustom = (): HarnessPreset[] => {
 }
 const hsPresetsCustomSalvar = (list: HarnessPreset[]) => keep(CUSTOM, JSON.stringify(list))
 
-/** The one in use. */
+/** The preset in use. */
 export const hsPresetObj = () =>
   [...HS_PRESETS_BUILTINS, ...hsPresetsCustom()].find(({ id }) => id === kept(PRESET)) ?? HS_PRESETS_BUILTINS[0]
 
@@ -67,7 +67,7 @@ const tellPreset = () => {
   return tellEngine('POST /api/preset', {}, { preset: { id, nome, tools, system } })
 }
 
-/** How our own engine works: what the person chose on this device holds for all its sessions. */
+/** Sends our own engine the settings that are kept on this device. They apply to all its sessions. */
 export const tellSettings = async () => {
   await tellEffort()
   await tellPreset()
@@ -84,7 +84,7 @@ export const hsPresetUsar = (id: string) => {
   return sayActive()
 }
 
-/** Keeps another preset of the person's own. The one in use stays. */
+/** Stores a new preset. It isn't in use yet. */
 const add = (preset: Omit<HarnessPreset, 'id'>): HarnessPreset => {
   const added = { ...preset, id: `custom_${Date.now().toString(36)}` }
   hsPresetsCustomSalvar([...hsPresetsCustom(), added])
@@ -96,13 +96,13 @@ export const hsPresetDuplicar = ({ nome, desc, tools, system }: HarnessPreset) =
 
 export const hsPresetRascunho = () => add({ nome: t('Meu preset'), desc: '', tools: null, system: '' })
 
-/** Changes one of the person's own. An agent that works with it has the new one at once. */
+/** Stores an edited preset. If it is in use, the engine gets it at once. */
 export const hsPresetSalvarEdicao = (edited: HarnessPreset) => {
   hsPresetsCustomSalvar(hsPresetsCustom().map(one => (one.id === edited.id ? edited : one)))
   if (hsPresetObj().id === edited.id) void sayActive()
 }
 
-/** Answers whether it is gone. */
+/** Resolves to whether the preset was deleted, after asking the person. */
 export const hsPresetExcluir = async ({ id }: HarnessPreset) => {
   if (!(await sure(t('Excluir este preset?'), t('Excluir'), true))) return false
   const isInUse = hsPresetObj().id === id

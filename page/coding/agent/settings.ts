@@ -7,12 +7,12 @@ import { codeMotorEscolhido } from '../motor'
 import { activeProject } from '../project'
 import { tellOutcome } from '../status'
 
-/** Whether our own engine works here, or would: only that one can be shaped. A colleague's is theirs to shape. */
+/** Whether our own engine runs, or will run next: only that one has these settings. False on a colleague's project. */
 export const isOurs = () => !activeProject()?.suggest && (state.codeMotor?.id ?? codeMotorEscolhido()) === 'harness'
 
 /**
- * Has the engine that runs work another way, and says so once it does. What was chosen is kept by then: engines that start
- * later begin with it.
+ * Sends a setting to our own engine if it is running, then shows `said` on the status line. Store the setting first: each new
+ * session sends the stored ones again.
  */
 export const tellOurs = (tell: () => Promise<unknown>, said: string, values?: Words['values']) =>
   tellOutcome(() => state.codeMotor?.id === 'harness' && tell(), said, values)
@@ -38,7 +38,7 @@ const PLUGINS = 'vx_hs_plugins'
 
 const STANDARD: EnginePlugins['config'] = { shellTimeout: 120, maxIter: 40, maxResults: 5 }
 
-/** What the person switched off, and how far the agent may go with the rest. */
+/** The plugins that the person switched off, and the limits for the others. */
 export const hsPluginsEstado = (): EnginePlugins => {
   const { desligados, config } = parsed<Partial<EnginePlugins>>(kept(PLUGINS)) ?? {}
   return { desligados: Array.isArray(desligados) ? desligados : [], config: { ...STANDARD, ...config } }
@@ -51,7 +51,7 @@ const hsPluginsSalvar = (plugins: EnginePlugins, said: string) => {
   return tellOurs(tellPlugins, said)
 }
 
-/** Sets a limit. What is no number changes nothing. */
+/** Sets a limit. Text that isn't a number changes nothing. */
 export const hsPluginConfig = (name: keyof EnginePlugins['config'], typed: string) => {
   const { desligados, config } = hsPluginsEstado()
   const value = Math.max(1, Number(typed) || config[name])

@@ -3,7 +3,7 @@ import { Decoration, EditorView, GutterMarker, gutter, WidgetType } from '@codem
 import { readable } from '../files/editor'
 import type { DiffLine, Hunk } from './unified'
 
-/** The sign before a line, and its colour. */
+/** The plus or minus before a line, and the line's colour. */
 class Sign extends GutterMarker {
   override elementClass: string
   constructor(
@@ -20,7 +20,7 @@ class Sign extends GutterMarker {
 const BESIDE_HUNK = new Sign('hunk', '')
 const SIGNS = { added: new Sign('added', '+'), deleted: new Sign('deleted', '−') }
 
-/** Stands above a stretch, and is no part of the text: what is copied is code. */
+/** The header of a hunk. It isn't part of the text, so that copying takes only code. */
 class HunkHead extends WidgetType {
   constructor(private readonly head: string) {
     super()
@@ -33,7 +33,7 @@ class HunkHead extends WidgetType {
   }
 }
 
-/** A diff as lines of code, and what marks them in an editor. */
+/** A diff as lines of code, and the editor extensions that mark them. */
 export const diffLines = (hunks: Hunk[]) => {
   const lines: string[] = []
   const looks: Range<Decoration>[] = []

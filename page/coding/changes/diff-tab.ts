@@ -11,14 +11,14 @@ import { openTab } from '../viewer'
 import { diffLines } from './diff-lines'
 import { isBinaryDiff, readDiff } from './unified'
 
-/** What changed in one file since the last commit. */
+/** A tab with the changes in a file since the last commit. */
 interface DiffTab extends CodeViewerTab {
   tipo: 'diff'
   caminho: string
-  /** As git last told it; null where it told nothing. */
+  /** The latest output of git; null if there is none. */
   diff: string | null
   editor: CodeEditor | null
-  /** What stands in its place. */
+  /** Shown while there is no editor. */
   texto: () => string
 }
 
@@ -41,7 +41,7 @@ const load = async ({ pasta }: CodeProjectState, tab: DiffTab) => {
   try {
     const answer = await window.velmoraCode!.gitDiff(tab.caminho, pasta)
     if (!answer.ok) fail(() => t('Sem diff disponível (git ausente ou pasta sem repositório).'))
-    // Somebody may be reading the same one.
+    // An unchanged diff stays as it is, since the person may be reading it.
     else if (tab.diff !== answer.diff) {
       tab.diff = answer.diff
       codeRenderDiff(tab, answer.diff)

@@ -13,7 +13,7 @@ import type { CodeProjectState, CodeViewerTab } from '../project'
 import { fixedTabs, showTab } from '../viewer'
 import { codeAbrirDiff } from './diff-tab'
 
-/** Asks git what has changed since the last commit. Without git, or a repository, there is nothing to tell. */
+/** Asks git for the files changed since the last commit. Without git or a repository, their tab disappears. */
 const codeGitAtualizar = async (project: CodeProjectState) => {
   const status = await window.velmoraCode!.gitStatus(project.pasta).catch(() => null)
   project.gitArquivos = status?.ok ? status.arquivos : null
@@ -25,7 +25,7 @@ filesChange.on(codeGitAtualizar)
 
 const tabName = (name: string) => html`<span class="cut" id="codeViewerNome">${name}</span>`
 
-/** What became of a file. */
+/** The meaning of git's letters. */
 const LABELS: Record<ChangedFile['s'], string> = { M: 'modificado', A: 'novo', D: 'excluído', R: 'renomeado' }
 
 /** How high a row is, in px: `changes.css` says the same. */
@@ -51,7 +51,7 @@ const codeRenderAlteracoes = (project: CodeProjectState, files: ChangedFile[]) =
 
 const STATES = { rodando: 'loader-circle', feito: 'circle-check', falhou: 'circle-x' } as const
 
-/** A line that opens a file, where it names one. */
+/** A line of a list. If it has a path, it opens that file. */
 const item = (project: CodeProjectState, look: string, path: string | null, says: unknown) =>
   path && !project.suggest
     ? html`<li><button class="row soft item ${look}" title=${path} @click=${() => codeAbrirArquivo(project, path)}>${says}</button></li>`
@@ -68,7 +68,7 @@ const step = (project: CodeProjectState, { estado, acao, alvo, arquivo }: ToolLi
 const codeRenderResumo = (project: CodeProjectState) => {
   const { mensagens, gitArquivos: changed } = project
   const steps = mensagens.filter(one => one.tipo === 'ferramenta')
-  // What was refused or went wrong may never have been there.
+  // If the tool failed, its file may not exist.
   const files = [...new Set(steps.flatMap(({ arquivo, estado }) => (estado === 'feito' && arquivo) || []))]
   return html`<div class="minor list scroller">
     <h3 class="fine">Progresso</h3>

@@ -3,7 +3,7 @@ import { readDiff } from './unified'
 
 const HEAD = 'diff --git a/a.sql b/a.sql\nindex 1..2 100644\n--- a/a.sql\n+++ b/a.sql\n'
 
-test('a diff keeps every line of the file, also those that look like its own signs', () => {
+test('lines of a file that look like diff syntax are kept as text', () => {
   const diff = `${HEAD}@@ -1,3 +1,3 @@ begin\r\n um\r\n--- dois\n+++ três\n \n\\ No newline at end of file\n@@ -9 +9 @@\n+index x\n`
   expect(readDiff(diff)).toEqual([
     {
@@ -19,7 +19,7 @@ test('a diff keeps every line of the file, also those that look like its own sig
   ])
 })
 
-test('a new file has no stretches, and a change of its rights alone has no lines', () => {
+test('a new file is a single hunk without a header, and a change of permissions alone has no hunk', () => {
   const added = [
     { kind: 'added', text: 'um' },
     { kind: 'added', text: '' },

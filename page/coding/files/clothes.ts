@@ -40,7 +40,7 @@ const look = EditorView.theme({
   '&.cm-focused .cm-nonmatchingBracket': { background: 'none', color: 'var(--bad)' },
   '.cm-specialChar': { color: 'var(--text-3)' },
 
-  // What is scrolled sideways passes under it.
+  // Opaque, since lines that are scrolled sideways pass under the gutter.
   '.cm-gutters': { border: '0', background: 'var(--surface)', color: 'var(--text-3)' },
   '.cm-gutter .cm-gutterElement': { minWidth: '52px', padding: '0 14px 0 12px', textAlign: 'right' },
 
@@ -64,11 +64,11 @@ const look = EditorView.theme({
   '.cm-searchMatch': { background: 'color-mix(in srgb, var(--warn) 24%, transparent)' },
   '.cm-searchMatch.cm-searchMatch-selected': { background: 'color-mix(in srgb, var(--warn) 46%, transparent)' },
 
-  // On a colour, comments need more of their own.
+  // Comments need more contrast on a coloured background.
   '.added, .deleted': { '--note': 'var(--text-2)' },
   '.added': { background: 'color-mix(in srgb, var(--good) 12%, transparent)' },
   '.deleted': { background: 'color-mix(in srgb, var(--bad) 11%, transparent)' },
-  // The editor measures no margins.
+  // Padding, since the editor ignores margins when it measures heights.
   '.hunk, .cm-gutter .cm-gutterElement.hunk': {
     padding: '6px 0',
     background: 'var(--sunken) content-box',

@@ -7,16 +7,16 @@ import { drawSelection, EditorView, highlightSpecialChars, keymap } from '@codem
 import { t } from '../../kernel/language'
 import { clothes } from './clothes'
 
-/** A text with its history and selection, whether it shows or not. */
+/** A text with its history and selection, on the page or not. */
 export interface CodeEditor {
   state: EditorState
-  /** While it stands on the page. */
+  /** Absent while the editor isn't on the page. */
   view?: EditorView
-  /** Shows it in an element, for as long as that is there: `<div ${ref(editor.place)}>`. */
+  /** Puts the editor into an element, and takes it out when that goes: `<div ${ref(editor.place)}>`. */
   place(host?: Element): void
 }
 
-/** What the editor's own parts say. */
+/** Translations for the editor's own search panel. */
 const phrases = () => ({
   Find: t('Buscar'),
   Replace: t('Substituir por'),
@@ -35,26 +35,26 @@ const phrases = () => ({
   'replaced $ matches': t('$ substituições'),
 })
 
-/** Changes it, on the page or not. */
+/** Changes an editor, on the page or not. */
 export const edit = (editor: CodeEditor, change: TransactionSpec) => {
   if (editor.view) editor.view.dispatch(change)
   else editor.state = editor.state.update(change).state
 }
 
-/** Colours the text as what its file's name says. The parser of a language comes when it is needed. */
-const speak = async (editor: CodeEditor, name: string) => {
+/** Adds syntax highlighting, by the name of the file. The parser of a language is loaded when it is first needed. */
+const addLanguage = async (editor: CodeEditor, name: string) => {
   const support = await LanguageDescription.matchFilename(languages, name)?.load()
   if (support) edit(editor, { effects: StateEffect.appendConfig.of(support) })
 }
 
-/** Shows lines of a file in the clothes of code. */
+/** Makes an editor with the lines of a file. */
 export const newCodeEditor = (name: string, lines: string[], extensions: Extension): CodeEditor => {
   let scrolled: StateEffect<unknown> | undefined
   const editor: CodeEditor = {
     state: EditorState.create({
       doc: Text.of(lines),
       extensions: [
-        // This listener comes first: the others ask the editor for its text.
+        // Before the other listeners, which read `editor.state`.
         EditorView.updateListener.of(({ state }) => {
           editor.state = state
         }),
@@ -71,7 +71,7 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
     }),
     place(host) {
       if (host) {
-        // The page's policy lets styles come in only here. Another editor may have stood in the element before.
+        // The page's security policy only allows the editor's styles in a shadow root. The element may have one already.
         const parent = host.shadowRoot ?? host.attachShadow({ mode: 'open' })
         editor.view = new EditorView({ state: editor.state, parent, scrollTo: scrolled })
       } else if (editor.view) {
@@ -81,17 +81,17 @@ export const newCodeEditor = (name: string, lines: string[], extensions: Extensi
       }
     },
   }
-  void speak(editor, name)
+  void addLanguage(editor, name)
   return editor
 }
 
-/** The editor keeps the Tab key to itself. */
+/** Says how to leave the editor with the keyboard, since Tab indents the text. */
 export const WAY_OUT = 'Tab recua a linha. Para sair do editor: Esc, depois Tab.'
 
-/** How the text itself is indented. */
+/** The indentation that the text already uses. */
 const indentOf = (lines: string[]) => lines.find(line => /^(\t| {2,8})\S/.test(line))?.match(/^\s+/)?.[0] ?? '  '
 
-/** What makes a text one to write in. */
+/** Extensions for a text that can be edited. */
 export const writable = (lines: string[]): Extension => [
   history(),
   indentOnInput(),
@@ -101,7 +101,7 @@ export const writable = (lines: string[]): Extension => [
   EditorView.contentAttributes.of({ 'aria-description': t(WAY_OUT) }),
 ]
 
-/** What makes it one to read only. It still takes the focus, to be searched and scrolled with the keyboard. */
+/** Extensions for a read-only text. It can still get the focus, so that the keyboard can search and scroll it. */
 export const readable: Extension = [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),

@@ -13,41 +13,41 @@ import { codeNomeCurto } from '../recents'
 import { type CodeEditor, edit, newCodeEditor, readable, writable } from './editor'
 import { type LineForm, linesOf, rawOf } from './lines'
 
-/** What a file looks like to those who don't read its code. */
+/** A file as it looks when it is rendered, in place of its code. */
 export interface Preview {
-  /** A page is served to a frame of its own; a text in Markdown is drawn right here. */
+  /** `web` is loaded into a frame; `markdown` is drawn in the page itself. */
   kind: 'web' | 'markdown'
-  /** Where this machine serves the project's files; empty until it does. */
+  /** The local address that serves the project's files; empty until it is known. */
   base: string
   erro: (() => string) | null
-  /** How often its page was loaded. */
+  /** Counts up to load the frame again. */
   loads: number
-  /** Called with its element when that comes, and without one when it goes. */
+  /** The `ref` callback of the preview's element. */
   place(host?: Element): void
 }
 
-/** A file that is open. What the person typed into it goes only when they say so. */
+/** An open file. Text that the person typed is only discarded with their consent. */
 export interface FileTab extends CodeViewerTab {
   tipo: 'arquivo'
   caminho: string
-  /** Why it came up, or what became of it; translated when shown. */
+  /** A short note, such as that the agent changed the file. It is translated when it is shown. */
   tag: string
-  /** As it was last read or written; null until then. */
+  /** The file as it was last read or saved; null until then. */
   lido: ProjectFile | null
   forma: LineForm
   editor: CodeEditor | null
-  /** The text that `lido` holds. */
+  /** The text of `lido`, to compare the editor's text with. */
   salvo: Text
-  /** The editor holds something else. */
+  /** Whether the editor has unsaved changes. */
   alterado: boolean
-  /** What somebody else has made of the file, while the person was writing. */
+  /** The file's newer content, if it was changed elsewhere while there were unsaved changes here. */
   novo: ProjectFile | null
-  /** Somebody has deleted the file: what stands here is all that is left of it. */
+  /** Whether the file was deleted: then this tab has all that is left of it. */
   excluido: boolean
   salvando: boolean
-  /** What went wrong with it last. */
+  /** Why the file couldn't be opened or saved. */
   erro: (() => string) | null
-  /** While it shows what the file says in the place of its text. */
+  /** Null while the text is shown instead. */
   previa: Preview | null
 }
 
@@ -58,17 +58,17 @@ export const fileTabs = ({ abas }: CodeProjectState) => abas.filter(isFileTab)
 const read = ({ pasta }: CodeProjectState, path: string) =>
   askEngine('GET /api/fs/read/{path}', { path }, undefined, pasta)
 
-/** Notes whether what the person sees is what the file held. */
+/** Updates whether there are unsaved changes. */
 export const compare = (tab: FileTab) => {
   const alterado = !!tab.editor && !tab.editor.state.doc.eq(tab.salvo)
   if (alterado === tab.alterado) return
   tab.alterado = alterado
-  // Nothing is left that could get lost.
+  // Without unsaved changes, the newer content can be shown.
   if (!alterado && tab.novo) take(tab, tab.novo)
   redraw()
 }
 
-/** The one stretch in which two texts differ. */
+/** The smallest single replacement that turns one text into another. */
 const difference = (old: string, now: string) => {
   const most = Math.min(old.length, now.length)
   let from = 0
@@ -78,12 +78,12 @@ const difference = (old: string, now: string) => {
   return { from, to: old.length - same, insert: Text.of(now.slice(from, now.length - same).split('\n')) }
 }
 
-/** Shows a newer text of the file. Where the person reads, nothing jumps. */
+/** Shows the file's content. Only the part that differs is replaced, so that the text doesn't jump. */
 export const take = (tab: FileTab, file: ProjectFile) => {
   const { lines, ...forma } = linesOf(file.raw)
   const isSameKind = tab.editor && tab.lido?.readOnly === file.readOnly
   Object.assign(tab, { lido: file, forma, salvo: Text.of(lines), novo: null, excluido: false, erro: null })
-  // The page that shows is the newest one.
+  // The preview loads the new content.
   if (tab.previa) tab.previa.loads++
   if (isSameKind) {
     const changes = difference(tab.editor!.state.doc.toString(), lines.join('\n'))
@@ -97,10 +97,7 @@ export const take = (tab: FileTab, file: ProjectFile) => {
   redraw()
 }
 
-/**
- * The file was read again, or is gone. What the person has typed stays, and they hear that it is about an older text, for as
- * long as that is so.
- */
+/** Takes the file's current content, or null if it was deleted. Unsaved changes stay, and a notice tells of the new state. */
 export const receive = (tab: FileTab, file: ProjectFile | null) => {
   const isKnown = file?.raw === tab.lido?.raw && file?.readOnly === tab.lido?.readOnly
   if (file && !isKnown && !tab.alterado) return take(tab, file)
@@ -111,7 +108,7 @@ export const receive = (tab: FileTab, file: ProjectFile | null) => {
 
 const isGone = ({ message }: Error) => message === GONE
 
-/** Reads the file for the person, who hears why it can't be read. */
+/** Reads the file into its tab, which otherwise says why that isn't possible. */
 export const codeAbaCarregar = async (project: CodeProjectState, tab: FileTab) => {
   try {
     take(tab, await read(project, tab.caminho))
@@ -122,11 +119,11 @@ export const codeAbaCarregar = async (project: CodeProjectState, tab: FileTab) =
   }
 }
 
-/** Reads a file that nobody has asked for: null where there is none, and nothing where it can't be read. */
+/** Reads a file without reporting a failure. Resolves to null if there is no such file, and to undefined if it can't be read. */
 export const readQuietly = (project: CodeProjectState, path: string) =>
   read(project, path).catch(error => (isGone(error) ? null : undefined))
 
-/** Whether what the person typed may go, which only they can say. */
+/** Whether unsaved changes may be discarded. Asks the person if there are any. */
 export const mayDrop = async (tab: FileTab) =>
   !tab.alterado ||
   sure(
@@ -137,7 +134,7 @@ export const mayDrop = async (tab: FileTab) =>
     true,
   )
 
-/** Makes the editor's text the file's. What somebody else has made of that meanwhile is only written over if the person says so. */
+/** Saves the editor's text. A file that was changed elsewhere is only overwritten if the person has agreed (`overwrites`). */
 export const codeSalvarArquivo = async (project: CodeProjectState, tab: FileTab, overwrites = false) => {
   const { editor, lido, caminho, forma } = tab
   if (!editor || lido?.readOnly || !(tab.alterado || tab.excluido) || tab.salvando) return

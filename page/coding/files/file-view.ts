@@ -20,7 +20,7 @@ const READ_ONLY: Record<NonNullable<ProjectFile['readOnly']>, string> = {
 /** Reads the file again, or loads its preview again. */
 const codeRecarregarArquivo = async (project: CodeProjectState, tab: FileTab) => {
   if (tab.previa && tab.alterado) {
-    // What was typed stays behind it.
+    // Unsaved changes stay in the editor.
     tab.previa.loads++
     return redraw()
   }
@@ -49,7 +49,7 @@ const previewButton = (project: CodeProjectState, tab: FileTab) => {
   >${icon(tab.previa ? 'code' : 'play')}</button>`
 }
 
-/** Which file it is, why it is here, and what can be done with it. */
+/** The bar above a file: its path, a short note, and buttons. */
 export const fileBar = (
   project: CodeProjectState,
   tab: CodeViewerTab,
@@ -80,7 +80,7 @@ export const fileHead = (project: CodeProjectState, tab: FileTab) => {
 const says = (look: string, text: string, acts: unknown = nothing) =>
   html`<div class="minor row notice ${look}" role=${look ? 'alert' : nothing}><span>${text}</span>${acts}</div>`
 
-/** What the person should know before they go on with the text. */
+/** What the person has to know about the file before they continue. */
 const notice = (project: CodeProjectState, tab: FileTab) => {
   const { novo, excluido, erro, lido, previa, alterado } = tab
   if (novo) {

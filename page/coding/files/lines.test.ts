@@ -6,7 +6,7 @@ test.each([
   ['um\ndois\n', 3],
   ['um\r\ndois\r\n', 3],
   ['\ufeffum\r\ndois', 2],
-  // Mixed: the person's own ends stay, line by line.
+  // Mixed line endings stay as they are.
   ['um\r\ndois\ntrês\r\n', 4],
   ['um\rdois', 1],
 ])('%j is written as it was read', (raw, count) => {

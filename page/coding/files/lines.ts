@@ -1,12 +1,12 @@
-/** What stands around a file's lines, and is given back to it when it is written. */
+/** The parts of a file's text that the editor leaves out, and that are restored when the file is saved. */
 export interface LineForm {
-  /** The mark that some programs put before a text in UTF-8. */
+  /** The byte order mark; empty if the file has none. */
   mark: string
-  /** What ends each line. */
+  /** The line ending. */
   end: string
 }
 
-/** Takes a file's text apart. Where lines end in different ways, each one keeps what differs as a part of itself. */
+/** Splits a file's text into lines. If the line endings are mixed, the lines keep their carriage returns. */
 export const linesOf = (raw: string): LineForm & { lines: string[] } => {
   const mark = raw.startsWith('\ufeff') ? '\ufeff' : ''
   const text = raw.slice(mark.length)
@@ -16,6 +16,6 @@ export const linesOf = (raw: string): LineForm & { lines: string[] } => {
   return { mark, end, lines: text.split(end) }
 }
 
-/** The file's text again, from its lines with a line feed between them. */
+/** The text for the file, from the editor's text with its line feeds. */
 export const rawOf = ({ mark, end }: LineForm, text: string) =>
   mark + (end === '\n' ? text : text.replaceAll('\n', end))

@@ -49,14 +49,14 @@ export const newFileTab = (project: CodeProjectState, caminho: string) => {
 const tabOf = (project: CodeProjectState, path: string) =>
   fileTabs(project).find(({ caminho }) => caminho === path) ?? newFileTab(project, path)
 
-/** Opens a file for the person. */
+/** Opens a file that the person selected. */
 export const codeAbrirArquivo = (project: CodeProjectState, caminho: string) => {
   const tab = tabOf(project, caminho)
   openTab(project, tab)
   if (!tab.lido) void codeAbaCarregar(project, tab)
 }
 
-/** Shows the newest text of a file that the agent has worked with. One that can't be read never comes up. */
+/** Shows the current content of a file that the agent has read or changed. If it can't be read, no tab opens. */
 const showWork = async (project: CodeProjectState, caminho: string, escreve: boolean) => {
   const file = await readQuietly(project, caminho)
   if (!file) return
@@ -64,7 +64,7 @@ const showWork = async (project: CodeProjectState, caminho: string, escreve: boo
   if (!project.abas.includes(tab)) project.abas.push(tab)
   tab.tag = escreve ? 'alterado pelo agente' : 'lido pelo agente'
   receive(tab, file)
-  // A page that shows may be made of this file too.
+  // Open previews may use this file too.
   if (escreve) for (const { previa } of fileTabs(project)) if (previa) previa.loads++
   if (mayComeUp(project)) showTab(project, tab.id)
   else redraw()
@@ -77,7 +77,7 @@ toolEnds.on((project, { arquivo, escreve }) => {
 const readAgain = async (project: CodeProjectState) => {
   for (const tab of fileTabs(project)) {
     const file = tab.lido ? await readQuietly(project, tab.caminho) : undefined
-    // A page is made of other files too.
+    // A web page may depend on other files that have changed.
     if (tab.previa?.kind === 'web') {
       tab.previa.loads++
       redraw()
@@ -85,13 +85,13 @@ const readAgain = async (project: CodeProjectState) => {
     if (file !== undefined) receive(tab, file)
   }
 }
-/** Commands and other programs change files too. */
+// Commands and other programs change files too.
 filesChange.on(readAgain)
 
 shortcuts.add({
   name: 'save',
   key: 's',
-  // Also where there is nothing to save: nobody wants the page itself as a file.
+  // Even if there is nothing to save: the browser would offer to save the page itself.
   when: () => true,
   act() {
     const project = activeProject()

@@ -20,7 +20,7 @@ const KINDS: Record<string, Preview['kind']> = {
   markdown: 'markdown',
 }
 
-/** How a file can be shown, by its name; nothing for one that only has a text. */
+/** The kind of preview for a file, by its name; undefined if it has none. */
 export const codeTipoRenderizavel = (path: string) => KINDS[endingOf(path)]
 
 const serve = async (project: CodeProjectState, preview: Preview) => {
@@ -41,7 +41,7 @@ const newPreview = (tab: FileTab): Preview => {
     loads: 0,
     place(host) {
       if (host) return
-      // Whoever comes back to the tab finds its text, and nothing of the project is served meanwhile.
+      // Leaving the tab ends the preview, so that the project's files are only served while somebody looks at them.
       tab.previa = null
       if (kind === 'web') void window.velmoraCode!.previewStop()
     },
@@ -57,7 +57,7 @@ export const codeAlternarPrevia = (project: CodeProjectState, tab: FileTab) => {
 const frame = (path: string, { base, loads }: Preview) =>
   keyed(
     loads,
-    // Its address is the preview's own: what runs there reaches nothing of the program.
+    // The preview has an origin of its own, so that its scripts can't reach the program.
     html`<iframe
       title=${path}
       src=${`${base}/${encoded(path)}`}

@@ -4,7 +4,7 @@ import { findByName } from './search'
 
 vi.mock('../../kernel/markup', () => ({ redraw() {} }))
 
-/** An engine with these folders, each with the names in it; those of folders end in a slash. */
+/** A fake engine with these folders. A name that ends in a slash is that of a folder. */
 const withFolders = (folders: Record<string, string[]>) => {
   const request = async (_method: string, route: string) => {
     const names = folders[new URLSearchParams(route.split('?')[1]).get('path')!]
@@ -15,7 +15,7 @@ const withFolders = (folders: Record<string, string[]>) => {
 }
 const find = (term: string) => findByName(newProject('/loja'), term, () => true)
 
-test('files are found by their own names, from the uppermost level down, past folders that nobody may read', async () => {
+test('files are found by name, upper levels first, and unreadable folders are skipped', async () => {
   withFolders({
     '.': ['cupom/', 'fechada/', 'Cupom.ts'],
     cupom: ['fundo/', 'regras.ts'],
@@ -28,6 +28,6 @@ test('a search that stops before the last folder says so', async () => {
   const names = Array.from({ length: 400 }, (_, at) => `${at}`)
   withFolders({ '.': names.map(name => `${name}/`), ...Object.fromEntries(names.map(name => [name, ['a.ts']])) })
   const { achados, isCut } = await find('a.ts')
-  // The uppermost folder is one of the 300.
+  // The project's own folder is one of the 300 that are searched.
   expect([achados.length, isCut]).toEqual([299, true])
 })

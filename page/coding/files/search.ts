@@ -5,16 +5,16 @@ import { codeJuntar, codeListarPasta } from './tree'
 /** How many folders a search looks into, and at how many files it stops. */
 const MOST_FOLDERS = 300
 const MOST_FOUND = 400
-/** How long somebody may pause between two letters, in ms. */
+/** The search begins after this pause in typing, in ms. */
 const PAUSE = 250
 
-/** What the person looks for among the names of a project's files. */
+/** A search among the names of a project's files. */
 interface NameSearch {
   /** As it was typed. */
   texto: string
-  /** The paths that have it; null while it looks. */
+  /** The paths that match; null until the search is done. */
   achados: string[] | null
-  /** There were more folders than it looks into. */
+  /** Whether the search stopped before it had looked into all folders. */
   isCut: boolean
 }
 
@@ -25,14 +25,14 @@ declare module '../project' {
   }
 }
 
-/** Looks from the uppermost level down. Asked between two folders, `goesOn` may end it. */
+/** Searches for files, upper levels first. `goesOn` is asked after each folder, and can end the search. */
 export const findByName = async (project: CodeProjectState, term: string, goesOn: () => boolean) => {
   const folders = ['.']
   const found: string[] = []
   let looked = 0
   for (; looked < folders.length && looked < MOST_FOLDERS && found.length < MOST_FOUND; looked++) {
     const folder = folders[looked]
-    // One that nobody may read holds nothing to find.
+    // A folder that can't be read is skipped.
     for (const { dir, nome, isLink } of await codeListarPasta(project, folder).catch(() => [])) {
       if (isLink) continue
       if (dir) folders.push(codeJuntar(folder, nome))
@@ -45,7 +45,7 @@ export const findByName = async (project: CodeProjectState, term: string, goesOn
 
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Looks for files by their names, from the second letter on. */
+/** Searches for files by name once at least two letters are typed. */
 export const codeBuscarArvore = (project: CodeProjectState, texto: string) => {
   clearTimeout(timer)
   const term = texto.trim().toLowerCase()
@@ -60,5 +60,5 @@ export const codeBuscarArvore = (project: CodeProjectState, texto: string) => {
   }, PAUSE)
 }
 
-/** Whether its results stand in the place of the tree. */
+/** Whether search results are shown in place of the tree. */
 export const isSearching = ({ busca }: CodeProjectState) => !!busca && busca.texto.trim().length > 1

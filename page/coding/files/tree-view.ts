@@ -73,7 +73,7 @@ const field = (project: CodeProjectState) => html`<label class="row find">
 
 export const projectFiles = () => {
   const project = activeProject()
-  // Of a colleague's project only what the agent does is here.
+  // The files of a colleague's project are on their computer.
   if (project?.suggest) return nothing
   const hasFiles = project && (project.sessionId || project.arvoreNos)
   const why = project ? t('Os arquivos aparecem quando o agente estiver pronto.') : t('Escolha uma pasta.')
@@ -88,6 +88,6 @@ const readShown = (when = (_: CodeProjectState) => true) => {
   const project = activeProject()
   if (state.view === 'code' && project?.sessionId && when(project)) void codeAtualizarArvore(project)
 }
-/** While the agent works, what it makes and removes shows soon; and what other programs do, once the person is back. */
+// Files that the agent adds or removes show soon, and changes by other programs when the person returns to the window.
 setInterval(() => readShown(isBusy), 3000)
 addEventListener('focus', () => readShown())

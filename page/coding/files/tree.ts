@@ -4,19 +4,19 @@ import { filesChange } from '../moments'
 import type { CodeProjectState } from '../project'
 import { codeNomeCurto } from '../recents'
 
-/** Something in a project's folder. */
+/** A file or folder in a project. */
 interface CodeTreeNode {
   dir: boolean
   nome: string
-  /** The paths of what a folder holds, in their order; null until it was listed. A file has none. */
+  /** The sorted paths of a folder's entries; null for a file, and until the folder was listed. */
   filhos: string[] | null
-  /** A folder that shows what it holds. */
+  /** Whether the folder is unfolded. */
   aberto: boolean
 }
 
 declare module '../project' {
   interface CodeProjectState {
-    /** What is known of the folder, by the paths in it; "." is the folder itself. Absent before the first session. */
+    /** What was read of the project's folder so far, by path; "." is the folder itself. Absent before the first session. */
     arvoreNos?: Map<string, CodeTreeNode>
   }
 }
@@ -25,7 +25,7 @@ export const codeJuntar = (folder: string, name: string) => (folder === '.' ? na
 
 const compare = new Intl.Collator().compare
 
-/** What a folder of a project holds: folders first, each kind by its names. */
+/** Lists a folder of a project: folders first, each kind sorted by name. */
 export const codeListarPasta = async ({ pasta }: CodeProjectState, folder: string) => {
   const entries = await askEngine('GET /api/fs/list', { path: folder }, undefined, pasta)
   return entries
@@ -33,7 +33,7 @@ export const codeListarPasta = async ({ pasta }: CodeProjectState, folder: strin
     .sort((one, other) => Number(other.dir) - Number(one.dir) || compare(one.nome, other.nome))
 }
 
-/** Reads a folder anew. One that can't be read stays as it was. */
+/** Lists a folder again. If that fails, its known entries stay. */
 const codeArvoreCarregarFilhos = async (project: CodeProjectState, folder: string) => {
   const nodes = project.arvoreNos!
   const node = nodes.get(folder)!
@@ -56,7 +56,7 @@ const codeArvoreIniciar = async (project: CodeProjectState) => {
   redraw()
 }
 
-/** Reads again every folder that was ever opened. */
+/** Lists all folders again that were ever unfolded. */
 export const codeAtualizarArvore = async (project: CodeProjectState) => {
   if (!project.arvoreNos) return codeArvoreIniciar(project)
   const listed = [...project.arvoreNos].filter(([, { dir, filhos }]) => dir && filhos)
@@ -67,7 +67,7 @@ export const codeAtualizarArvore = async (project: CodeProjectState) => {
 /** Opens or closes a folder. */
 export const codeAlternarPasta = async (project: CodeProjectState, path: string) => {
   const node = project.arvoreNos!.get(path)
-  // The tree has begun anew.
+  // The tree was reset meanwhile, and doesn't have this folder yet.
   if (!node) return
   node.aberto = !node.aberto
   redraw()
@@ -76,14 +76,14 @@ export const codeAlternarPasta = async (project: CodeProjectState, path: string)
   redraw()
 }
 
-/** A row of the tree as it shows; 1 is the level right below the project's folder. */
+/** A visible row of the tree. Level 1 is right below the project's folder. */
 export interface TreeRow {
   alvo: string
   nivel: number
   node: CodeTreeNode
 }
 
-/** What shows: all but what lies in closed folders. */
+/** The visible rows: all except those in folded folders. */
 export const treeRows = (nodes: Map<string, CodeTreeNode>, folder = '.', nivel = 1, rows: TreeRow[] = []) => {
   for (const alvo of nodes.get(folder)?.filhos ?? []) {
     const node = nodes.get(alvo)!

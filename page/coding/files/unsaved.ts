@@ -5,24 +5,24 @@ import { edit } from './editor'
 import { compare, fileTabs, take } from './file-tab'
 import { newFileTab } from './open'
 
-/** A file's text as it stands with the person alone. */
+/** A file with unsaved changes. */
 export interface Unsaved {
   caminho: string
-  /** What the file held when they last read or wrote it. */
+  /** The file's content when it was last read or saved. */
   raw: string
   linhas: string[]
 }
 
-/** What would be lost with the page: what was typed into files, and those that somebody has deleted meanwhile. */
+/** What would be lost with the page: unsaved changes, and open files that were deleted meanwhile. */
 export const unsavedIn = (project: CodeProjectState) =>
   fileTabs(project).flatMap(({ caminho, lido, editor, alterado, excluido }) =>
     editor && lido && !lido.readOnly && (alterado || excluido)
-      ? // As JSON, the editor's text is its lines.
+      ? // `JSON.stringify` turns the editor's text into an array of lines.
         { caminho, raw: lido.raw, linhas: editor.state.doc }
       : [],
   )
 
-/** Opens such files again. Whether each is still the same one shows as soon as somebody reads it. */
+/** Opens files with their unsaved changes. Whether a file was changed elsewhere is found out when it is next read. */
 export const bringUnsaved = (project: CodeProjectState, files: Unsaved[]) => {
   const tabs = files.map(({ caminho, raw, linhas }) => {
     const tab = newFileTab(project, caminho)

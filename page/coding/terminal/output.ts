@@ -1,28 +1,28 @@
-/** A piece of what a terminal shows, and what it is: output, an error, the command itself, or its good end. */
+/** Text in a terminal: output (`saida`), errors (`erro`), a command (`cmd`), or the line that says that it succeeded (`fim`). */
 export interface Piece {
   canal: 'saida' | 'erro' | 'cmd' | 'fim'
   texto: string
 }
 
-/** How much stays to be read, in characters, and in how many pieces. */
+/** How much output is kept, in characters and in pieces. */
 const [MOST, MOST_PIECES] = [400_000, 2000]
-/** From here on a piece ends with its line, so that little is drawn at once. */
+/** A piece that is longer than this ends with its line, so that new output redraws only a little. */
 const LONG = 4000
 
-/** Colours and the like, which some programs write whatever they are told. */
-// biome-ignore lint/complexity/useRegexLiterals: the sign can't stand in one
+/** Escape sequences, such as colours, which some programs write even if they are told not to. */
+// biome-ignore lint/complexity/useRegexLiterals: it contains control characters
 const CONTROLS = new RegExp('\x1b(?:\\[[0-?]*[ -/]*[@-~]|\\][^\x07\x1b]*(?:\x07|\x1b\\\\)|[@-Z\\\\^_])', 'g')
 
-/** A progress bar writes over its own line again and again. */
+/** What a line shows in the end: a progress bar overwrites its line after each carriage return. */
 const lastOf = (line: string) => line.slice(line.lastIndexOf('\r', line.length - 2) + 1)
 
-/** Lines as they look in the end. */
+/** Output as a terminal shows it in the end. */
 const asShown = (text: string) => {
   const plain = text.replace(CONTROLS, '').replaceAll('\r\n', '\n')
   return plain.includes('\r') ? plain.split('\n').map(lastOf).join('\n') : plain
 }
 
-/** Adds to what a terminal shows, of which the oldest goes. */
+/** Appends output to a terminal's pieces. Beyond the limits, the oldest ones are dropped. */
 export const codeTermEscrever = (pieces: Piece[], texto: string, canal: Piece['canal']) => {
   const last = pieces.at(-1)
   const goesOn = last?.canal === canal && !(last.texto.length > LONG && last.texto.endsWith('\n'))
@@ -37,7 +37,7 @@ export const codeTermEscrever = (pieces: Piece[], texto: string, canal: Piece['c
   while (length > MOST || pieces.length > MOST_PIECES) length -= pieces.shift()!.texto.length
 }
 
-/** The pieces in groups of whole lines. */
+/** The pieces in groups, each of which ends with a whole line. */
 export const inLines = (pieces: Piece[]) => {
   const groups: Piece[][] = []
   let isBegun = false

@@ -20,23 +20,23 @@ import { activeProject } from '../project'
 import { codeNomeCurto, projectName } from '../recents'
 import { codeTermEscrever, inLines, type Piece } from './output'
 
-/** A reload closes nothing. */
+/** Whether the terminal is open, kept over a reload. */
 const open = inTab('vx_code_term')
-/** What a reload finds written there, as JSON: whose it is, what was being typed, and what waits. */
+/** What was being typed and what is queued, kept over a reload as JSON, with the account that it belongs to. */
 const written = inTab('vx_code_term_escrito')
 
-/** Runs one command at a time, in the folder of the project that shows. */
+/** The terminal runs one command at a time, in the folder of the selected project. */
 const term = ownState('codeTerm', () => ({
   isOpen: !!open.get(),
-  /** By the folders in which it came; an empty one while no project is open. */
+  /** The output of each folder; that of an empty one shows while no project is open. */
   saidas: new Map<string, Piece[]>(),
-  /** What is being typed, and which older command stands there; -1 for none. */
+  /** The text in the command line, and its place in the history; -1 if it isn't from there. */
   comando: '',
   historico: -1,
   rodando: false,
-  /** Where the last command was run. */
+  /** The folder of the latest command. */
   pasta: '',
-  /** What was typed meanwhile and runs after it, in the same folder. */
+  /** Commands that run after the current one, in the same folder. */
   fila: [] as string[],
 }))
 
@@ -48,7 +48,7 @@ const field = () => document.getElementById('codeTermInput')
 const shownFolder = () => activeProject()?.pasta ?? ''
 const outputOf = (pasta: string) => term.saidas.get(pasta) ?? []
 
-/** Adds to what a folder's commands have said. Whoever reads further up stays there. */
+/** Appends to a folder's output. It scrolls along unless the person has scrolled up. */
 const write = (pasta: string, texto: string, canal: Piece['canal']) => {
   const area = output()
   const isAtEnd = !area || area.scrollHeight - area.scrollTop - area.clientHeight < 40
@@ -64,7 +64,7 @@ const LEFT =
 const endOf = (codigo: number) =>
   codigo === 0 ? t('concluído') : codigo === -2 ? t('interrompido') : t('saiu com código {codigo}', { codigo })
 
-/** Shows what the shell tells of a command, which this page may not have started. */
+/** Shows the output or the end of a command, which may have been started before a reload. */
 const take = (news: TerminalChunk | TerminalEnd) => {
   const { pasta } = news
   Object.assign(term, { rodando: 'texto' in news, pasta })
@@ -76,26 +76,26 @@ const take = (news: TerminalChunk | TerminalEnd) => {
 }
 onTermData(take)
 
-/** Runs what waits for the end of a command. Whoever stops that one stops what was to follow it. */
-const goOn = ({ pasta, codigo }: TerminalEnd) => {
+/** Runs the next queued command. The queue is dropped if the person stopped the command before it. */
+const runNext = ({ pasta, codigo }: TerminalEnd) => {
   const [next, ...waiting] = codigo === -2 ? [] : term.fila
   term.fila = waiting
   if (next) void run(next, pasta)
 }
 
-// All that came before the answer is in it, too.
+// `said` is all output so far, including what has arrived since the request.
 void termSaid().then(said => {
   term.saidas.clear()
   said.forEach(take)
   const { userId, ...left } = parsed<{ userId: unknown }>(written.get()) ?? {}
-  // Nothing runs twice.
+  // Otherwise the queue could run again after another reload.
   written.set('')
   if (userId === state.currentUser?.userId) Object.assign(term, left)
-  // The end that they wait for may have come while the page was away.
+  // The command that the queue waits for may have ended during the reload.
   const last = said.at(-1)
-  if (last && 'codigo' in last) goOn(last)
+  if (last && 'codigo' in last) runNext(last)
   redraw()
-  // Until here, a page that is left has nothing newer to keep.
+  // Not earlier: a page that is left before this would overwrite the kept text with an empty one.
   addEventListener('pagehide', () => {
     const { comando, fila } = term
     written.set(JSON.stringify({ userId: state.currentUser?.userId, comando, fila }))
@@ -106,9 +106,9 @@ onTermEnd(end => {
   take(end)
   const { pasta, codigo } = end
   announce(`Terminal: ${endOf(codigo)}`)
-  // The button that stops has gone, and may have had the focus.
+  // The Stop button has gone, and may have had the focus.
   redraw(() => document.activeElement === document.body && leadFocus(field()))
-  goOn(end)
+  runNext(end)
   const project = state.codeProjetos.get(pasta)
   if (project) filesChange.tell(project)
 })
@@ -127,7 +127,7 @@ const run = async (command: string, pasta: string) => {
   }
 }
 
-/** What is typed while a command runs waits for its turn, as in every terminal. */
+/** Runs the typed command, or queues it while another one is running. */
 const codeTermRodar = () => {
   const command = term.comando.trim()
   if (!command) return
@@ -138,7 +138,7 @@ const codeTermRodar = () => {
   redraw()
 }
 
-/** Without a text to copy, it stops the command, as in every terminal. */
+/** Ctrl+C stops the command, unless there is selected text to copy. */
 const codeTermCtrlC = ({ ctrlKey, key }: KeyboardEvent) => {
   if (ctrlKey && key === 'c' && !`${getSelection()}`) void termStop()
 }
@@ -172,10 +172,10 @@ const codeTermLimpar = () => {
   redraw(() => field()?.focus())
 }
 
-/** Wherever an output comes up, its latest lines show. */
+/** Scrolls an output to its end when it is first drawn. */
 const showEnd = (area?: Element) => area && redraw(() => area.scrollTo(0, Number.MAX_SAFE_INTEGER))
 
-/** Some lines of the output, which are laid out while they are in sight. */
+/** A group of lines. `--lines` gives it a height, so that the browser can leave it out while it is out of sight. */
 const lines = (pieces: Piece[]) => {
   const count = pieces.reduce((sum, { texto }) => sum + texto.split('\n').length - 1, 0)
   return html`<div style="--lines: ${count}">${pieces.map(({ canal, texto }) => html`<span class=${canal}>${longText(texto)}</span>`)}</div>`
@@ -223,7 +223,7 @@ const panel = () => {
   </section>`
 }
 
-/** A colleague's project lies on their computer. */
+/** Whether the selected project is on this computer, not on a colleague's. */
 const isHere = () => !activeProject()?.suggest
 
 export const terminal = () => (term.isOpen && isHere() ? panel() : nothing)

@@ -22,7 +22,7 @@ test.each<[string, object, unknown]>([
     { id: 'p', change: secret, given: secret, pattern: secret, title: 'Escrever', words: { text: 'Escrever' } },
     { id: 'p', title: 'Escrever' },
   ],
-])('colleagues learn of %s what is done to what, and no file’s text', (type, data, told) => {
+])('of %s, colleagues see the tool and its target, but no text of a file', (type, data, told) => {
   const event = forColleagues({ type, data: { ...turn, ...data } } as EngineEvent, '/casa/loja')
   expect(event).toMatchObject({ type, data: { ...turn, ...(told as object) } })
   expect(JSON.stringify(event)).not.toContain(secret)
@@ -37,7 +37,7 @@ test.each<[string, unknown, unknown]>([
     { type: 'question.v2.asked', data: { questions: [{ question: 'Qual?', options: [] }] } },
   ],
   ['what is no text', { type: 'session.next.permission.asked', data: { id: 1 } }, { data: { id: '', resources: [] } }],
-])('what a room or a stranger makes of an event is read without a failure: %s', (_, told, read) => {
+])('malformed events in a room are read without an error: %s', (_, told, read) => {
   if (read) expect(eventFrom(told)).toMatchObject(read)
   else expect(eventFrom(told)).toBe(null)
 })

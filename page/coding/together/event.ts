@@ -17,13 +17,13 @@ const errorOf = ({ message, words }: EngineError): EngineError => ({
   ...(words && { words: wordsOf(words) }),
 })
 
-/** What tells on what a tool works. Whatever else it takes may be what is in a file. */
+/** The arguments that say what a tool works on. Others may contain the text of a file. */
 const TARGETS = ['command', 'pattern', 'query', 'url']
 
 /**
- * What colleagues get of an event: all that the agent says and asks, and of its tools the name and what they are for, never what
- * is in a file, nor where the project's folder lies. Null for what they don't get at all. Whoever receives it reads it by this
- * too: it comes from somebody else's device, through a database that keeps no empty list.
+ * Reduces an event to what colleagues may see: what the agent says and asks, and the names and targets of its tools, but neither
+ * the contents of files nor where the project's folder is. Null if nothing is left. Events that are received pass through it too:
+ * another device wrote them, and the live database drops empty lists.
  */
 export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | null => {
   const { type, data, n } = event
@@ -66,7 +66,7 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
           action: text(data.action),
           resources: list(data.resources).map(one => text(one)),
           source: data.source === 'mcp' ? 'mcp' : 'native',
-          // Other versions have none, but a title.
+          // Other versions of the program only send a title.
           ...(data.words && { words: wordsOf(data.words) }),
         },
       }
@@ -87,7 +87,7 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
       return { type, data: { ...turn, id: text(data.id), questions } }
     }
     case 'session.error': {
-      // By which it is known when it is told again.
+      // Identifies an error that is received twice.
       const id = 'id' in data ? text(data.id) : n === undefined ? '' : `${turn.sessionID}/${n}`
       return { type, data: { ...turn, ...(id && { id }), error: errorOf(data.error ?? {}) } }
     }
@@ -96,7 +96,7 @@ export const forColleagues = (event: EngineEvent, folder = ''): EngineEvent | nu
   }
 }
 
-/** What else an event is called by other versions of the program, and by the outside engine, whose events they pass on as they are. */
+/** Names that other versions of the program use for an event, or take over from `opencode` as they are. */
 const SAME: [RegExp, EngineEvent['type']][] = [
   [/permission\..*asked$/, 'session.next.permission.asked'],
   [/^question\.asked$/, 'question.v2.asked'],
@@ -105,10 +105,10 @@ const SAME: [RegExp, EngineEvent['type']][] = [
   [/\.error$/, 'session.error'],
 ]
 
-/** What somebody else's device tells, which may be anything. */
+/** Data from another device as an object, whatever it is. */
 export const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 
-/** An event as it stands in a room, whichever version of the program has told it. */
+/** Reads an event from a room, whichever version of the program sent it. Null if it is of no use. */
 export const eventFrom = (told: unknown): EngineEvent | null => {
   const { type, event, data, properties } = recordOf(told)
   const name = text(type ?? event)
@@ -119,7 +119,7 @@ export const eventFrom = (told: unknown): EngineEvent | null => {
   const whole = {
     ...given,
     sessionID,
-    // Other versions count them anew in each session.
+    // In other versions these ids are only unique within a session.
     assistantMessageID: `${sessionID}/${given.assistantMessageID}`,
     id: given.id ?? given.requestID,
     callID: given.toolCallID ?? given.callID ?? given.shellID ?? given.toolID,

@@ -4,14 +4,14 @@ import { coopJoinSession } from '../../coop/room/control'
 import { coopIsHost, coopSelfIdProvavel, roomParts } from '../../coop/room/session'
 import { state } from '../../kernel/state'
 
-/** A reload ends nothing for those who watch, nor for whoever does. */
+/** Notes the room when the page is left, so that a reload leads both the host and those who watch back into it. */
 const leave = () => {
   const { coopSession: session, codeAssistido: watched } = state
   const isIn = session?.room && !session.thread && (watched || coopIsHost())
   if (isIn) agentRoom.set(`${session.selfId} ${session.room!.code}`)
 }
 
-/** Colleagues watch a coding agent in a room of its own, and suggest what to ask it. */
+// Colleagues can watch coding agents in a room, and suggest prompts for them.
 if (window.velmoraCode) {
   roomParts.add({
     name: 'code',
@@ -28,9 +28,9 @@ if (window.velmoraCode) {
       const [id, code] = agentRoom.get().split(' ')
       const isBack = code && id === coopSelfIdProvavel() ? coopJoinSession(code) : Promise.resolve(false)
       void isBack.then(isIn => {
-        // Until then, another reload is on the same way back.
+        // Not earlier, so that another reload meanwhile also leads back to the room.
         agentRoom.set('')
-        // Whoever comes there later shows nothing of what was done outside of it.
+        // The host isn't back. If they return later, the room doesn't get what the agents did in between.
         if (!isIn) agentsShown.set('')
       })
     },

@@ -18,19 +18,19 @@ const newColleague = (isExact: boolean) => {
   return { project, hear, seen }
 }
 
-test('a host with another version of the program is watched by the events alone', () => {
+test('a host whose version of the program sends only events can be watched', () => {
   const { project, seen } = newColleague(false)
   const [a, b] = [{ sessionID: 'a' }, { sessionID: 'b' }]
   const text = { assistantMessageID: 'hmsg-1', textID: 't0' }
   const title = 'Rodar o comando: ls'
   const steps: [object, string[]][] = [
     [{ type: 'session.next.text.ended', data: { ...a, ...text, text: 'um' } }, ['um']],
-    // Each session counts its texts by itself.
+    // The ids of texts are only unique within a session.
     [{ type: 'session.next.text.ended', data: { ...b, ...text, text: 'dois' } }, ['um', 'dois']],
     [{ type: 'session.next.permission.asked', data: { ...a, id: 'p', title } }, ['um', 'dois', title]],
     [{ type: 'session.idle', data: b }, ['um', 'dois', title]],
     [{ type: 'session.next.tool.success', data: { ...a, callID: 'unheard' } }, ['um', 'dois']],
-    // The outside engine's own events.
+    // Events as `opencode` sends them.
     [{ event: 'permission.asked', properties: { ...a, requestID: 'r', title } }, ['um', 'dois', title]],
     [
       { type: 'session.next.shell.started', data: { ...a, shellID: 's', command: 'ls' } },
@@ -49,7 +49,7 @@ test('a host with another version of the program is watched by the events alone'
   }
 })
 
-test('what waits or works stands there until its host says otherwise, whatever else happens', () => {
+test('open cards and running tools stay until the host no longer lists them', () => {
   const { project, hear, seen } = newColleague(true)
   for (const id of ['p', 'q']) hear('session.next.permission.asked', { id, title: id })
   hear('session.next.tool.called', { callID: 'c', tool: 'read', input: { path: 'a.ts' } })
@@ -61,7 +61,7 @@ test('what waits or works stands there until its host says otherwise, whatever e
   expect(seen()).toEqual(['um'])
 })
 
-test('a failure that is told again shows once', () => {
+test('an error that is received twice shows once', () => {
   const { hear, seen } = newColleague(true)
   for (const id of ['1', '1', '2']) hear('session.error', { id, error: { message: 'x' } })
   expect(seen()).toEqual(['erro', 'erro'])

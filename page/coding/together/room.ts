@@ -22,7 +22,7 @@ import {
 } from './share'
 import { codeAssistirSessao } from './watch'
 
-/** This window is in a room about code: its host is watched there, and everybody else watches. */
+/** Called when this window has entered a room for coding agents. The host shows theirs, and everybody else watches. */
 export const codeSalaAberta = (session: Session, room: Room) => {
   if (state.coopSession !== session) return
   followSuggestions(room)
@@ -33,7 +33,7 @@ export const codeSalaAberta = (session: Session, room: Room) => {
 const UNSEEN = 'No canal privado nada é compartilhado: colegas não veriam o que o agente faz.'
 const isUnseen = () => state.codeUsandoLocal || worksPrivately(state.codePasta)
 
-/** Asks the host whether those who are in a thread with them shall see their agents, too. */
+/** Asks the host whether to show their agents in the room of a thread too. */
 const offerToThread = async (session: CoopSession) => {
   const question = [
     t('Mostrar seus agentes de código à sala da thread "{titulo}"?', { titulo: session.thread.title }),
@@ -45,7 +45,7 @@ const offerToThread = async (session: CoopSession) => {
   }
 }
 
-/** Opens a room for colleagues to watch the agent, or shows the one that is open. */
+/** Opens a room in which colleagues watch the agents, or its dialog. In the room of a thread, it shows or hides the agents. */
 const codeCoopConvidar = async () => {
   const { coopSession: session, codePasta: folder } = state
   if (session && !session.thread) return openShareModalSemThread()
@@ -89,7 +89,7 @@ export const coopButtons = () => {
     </button>`
 }
 
-/** What colleagues would ask the agent. */
+/** The prompts that colleagues have suggested. */
 export const suggestionsPanel = () =>
   state.codeAssistido || !suggestions.all.length
     ? nothing

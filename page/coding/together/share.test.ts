@@ -27,7 +27,7 @@ vi.mock('../../kernel/screen', () => ({ showScreen() {} }))
 vi.mock('../composer', () => ({ fillCode() {} }))
 vi.mock('../../coop/room/session', () => ({ coopIsHost: () => true }))
 
-/** All that was ever written into the room, as it was; the events that came; and those that stand there. */
+/** A fake room: everything that was ever written there as JSON, the events that were sent, and those that are still there. */
 let written = ''
 let heard: EngineEvent[] = []
 let there = new Map<string, EngineEvent>()
@@ -58,14 +58,14 @@ const open = (folder: string, sessionId: string) => {
   return project
 }
 
-/** What the engines have told, which the page may ask for. */
+/** The log of the engines, from which the page can fetch events. */
 const log = newLog()
 const request = async (_: string, route: string) => {
   const [, id, since] = route.match(/session\/(.+)\/events\?since=(.+)/)!
   return log.since({ id, waiting: [], saying: [] }, Number(since))
 }
 vi.stubGlobal('window', { velmoraCode: { request } })
-/** All that was asked has been answered. */
+/** Resolves once the pending requests are answered. */
 const quiet = () => new Promise(done => setTimeout(done))
 
 const begin = (project: CodeProjectState) => {
@@ -84,7 +84,7 @@ const say = (project: CodeProjectState, type: string, data: object = {}) => {
 const speak = (project: CodeProjectState, text: string) =>
   say(project, 'session.next.text.ended', { assistantMessageID: `m-${text}`, textID: 't', text })
 
-/** What a colleague sees who has heard these events. */
+/** What a colleague sees after receiving these events. */
 const seen = (events: EngineEvent[]) => {
   const watched = newProject('')
   for (const event of events) showEvent(watched, eventFrom(JSON.parse(JSON.stringify(event)))!, true)
@@ -104,7 +104,7 @@ beforeEach(() => {
   showAgents(room)
 })
 
-test('colleagues with any version of the program get the events of the turns that run, as the engine says them', () => {
+test('colleagues get the events of running turns in the engine’s format, which every version of the program reads', () => {
   const [shop, school] = [open('/casa/loja', 's1'), open('/casa/escola', 's2')]
   begin(shop)
   begin(school)
@@ -131,13 +131,13 @@ test('colleagues with any version of the program get the events of the turns tha
   speak(school, 'Pronto.')
   say(shop, 'session.idle')
   expect(heard.at(-1)).toMatchObject({ type: 'session.idle', data: { sessionID: 's1' } })
-  // The other one goes on.
+  // The turn of the other project is still running.
   expect([...there.values()]).toMatchObject([{ type: 'session.next.text.ended', data: { sessionID: 's2' } }])
   say(school, 'session.idle')
   expect(there.size).toBe(0)
 })
 
-test('what the agent did while its host’s page was away comes afterwards, once and in its order', async () => {
+test('events from the time of the host’s reload are sent afterwards, once and in order', async () => {
   const project = open('/casa/loja', 'away')
   begin(project)
   speak(project, 'antes')
@@ -154,7 +154,7 @@ test('what the agent did while its host’s page was away comes afterwards, once
   say(project, 'session.idle')
   const room = newRoom()
   state.coopSession = { room, thread: null } as unknown as typeof state.coopSession
-  // The next page may be left as well, before it has told anything.
+  // The next page is also left, before it has sent anything.
   showAgents(room)
   leave()
   showAgents(room)
@@ -166,7 +166,7 @@ test('what the agent did while its host’s page was away comes afterwards, once
   expect(there.size).toBe(0)
 })
 
-test('colleagues hear nothing of the private channel, nor of projects where nothing happens', async () => {
+test('colleagues get nothing from the private channel, nor from idle projects', async () => {
   const project = open('/casa/loja', 'seen')
   open('/casa/diario', 'quiet')
   const turn = async (text: string) => {
@@ -184,7 +184,7 @@ test('colleagues hear nothing of the private channel, nor of projects where noth
   for (const text of ['segredo', 'casa', 'diario', 'Oi']) expect(written).not.toContain(text)
 })
 
-test('whoever leads a thread’s room again shows it nothing until they choose so anew, and who leaves it takes all back', async () => {
+test('a host who gets a thread’s room back shows no agents until they choose to, and on leaving removes all events', async () => {
   let tellHost = (_: string) => {}
   const write = vi.fn(async () => {})
   const room = newRoom()
@@ -200,7 +200,7 @@ test('whoever leads a thread’s room again shows it nothing until they choose s
   shows()
   speak(project, 'um')
   tellHost('u_b')
-  // Whoever led it meanwhile showed agents of their own.
+  // Another host showed their own agents meanwhile.
   tellHost('u_a')
   speak(project, 'dois')
   await quiet()

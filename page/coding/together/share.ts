@@ -19,7 +19,7 @@ import { forColleagues } from './event'
 import { openIn } from './present'
 import { LONGEST } from './watch'
 
-/** What a colleague would ask the agent, until the host has looked at it. */
+/** A prompt that a colleague suggests. It waits until the host takes or dismisses it. */
 interface Suggestion {
   id: string
   by: string
@@ -31,7 +31,7 @@ export const suggestions = ownState('codeSugestoes', () => ({ all: [] as Suggest
 
 declare module '../../coop/room/session' {
   interface Session {
-    /** In the room of a thread: whether its host has chosen that it sees their agents, too. */
+    /** In the room of a thread: whether the host shows their agents there; absent until they first choose to. */
     showsAgents?: boolean
   }
 }
@@ -42,33 +42,33 @@ const hostedRoom = () => {
   return room && isShown && !room.ended && coopIsHost() ? room : null
 }
 
-/** The room in which colleagues watch the agents of this window. On the private channel nobody does. */
+/** The room in which colleagues watch this window's agents; null if there is none, or on the private channel. */
 export const ownRoom = () => (state.codeUsandoLocal ? null : hostedRoom())
 
 const warn = (error: Error) => console.warn('[coop] código:', error.message)
 
-/** What the room has been told of a session. */
+/** How much of a session the room has received. */
 interface Told {
-  /** The turn that it hears of, or the next one. */
+  /** The turn that is being sent, or the next one. */
   turno: number
-  /** The number of the next event. */
+  /** The number of the next event to send. */
   next: number
-  /** Where the events of a turn stand that goes on. */
+  /** The keys in the database of the events of a turn that is still running. */
   places: string[]
 }
 const sessions = new Map<string, Told>()
 
-/** Only a project with a session has something to tell. */
+/** How much the room has received of a project's session, which must exist. */
 const toldOf = (project: CodeProjectState) => {
   const { heard, ended } = project
   const id = project.sessionId!
-  // Whoever begins to watch sees all of a turn that goes on.
+  // A turn that is running is sent from its beginning.
   const told = sessions.get(id) ?? { turno: ended + 1, next: isBusy(project) ? 0 : heard, places: [] }
   sessions.set(id, told)
   return told
 }
 
-/** The projects with a turn whose end the room hasn't heard. */
+/** The projects with a turn whose end the room hasn't received yet. */
 const shown = () =>
   [...state.codeProjetos.values()].filter(project => {
     if (!project.sessionId) return false
@@ -81,20 +81,20 @@ const forget = () => {
   agentsShown.set('')
 }
 
-/** What stands beside the events, for versions of the program that know it. */
+/** A project's state, sent beside its events. Some versions of the program don't read it. */
 interface Part {
-  /** As the host sees it. */
+  /** The project's name, as the host sees it. */
   name: string
   /** The session whose events are the project's. */
   session: string
   isBusy: boolean
-  /** What waits for the host or works just now. */
+  /** The ids of open cards and running tool calls. */
   open: string[]
 }
 
 const NONE: Record<string, Part> = {}
 
-/** What each room has been told of the projects, by their places there: colleagues learn a project's name, not where it lies. */
+/** The project states that each room has, by hashes of their folders: colleagues learn a project's name, not its path. */
 const parts = new WeakMap<Room, Record<string, Part>>()
 
 const partsNow = ({ code }: Room) => {
@@ -112,7 +112,7 @@ const tellParts = (room: Room, now: Record<string, Part>) => {
   room.live.set(room.at('code/session/projects'), now).catch(warn)
 }
 
-/** Says whose the events to come are, and nothing else yet: how something ended comes before the news that it is over. */
+/** Sends new projects before their events. Other changes follow the events, which say how something that was open has ended. */
 const tellNames = (room: Room) => {
   const before = parts.get(room) ?? NONE
   const isTold = ([place, { name, session }]: [string, Part]) =>
@@ -121,7 +121,7 @@ const tellNames = (room: Room) => {
   if (others.length) tellParts(room, { ...before, ...Object.fromEntries(others) })
 }
 
-/** Clears the list: whoever comes later begins with the turns that go on, or with the next one. */
+/** Removes events that are over from the room, so that somebody who joins begins with the running turns, or the next one. */
 const clear = ({ live, at }: Room, over?: Told) => {
   const places = over?.places.splice(0) ?? []
   const goesOn = [...sessions.values()].some(one => one.places.length)
@@ -144,18 +144,18 @@ const push = (room: Room, told: Told, event: EngineEvent, folder?: string) => {
 const tell = (room: Room, project: CodeProjectState, told: Told, event: EngineEvent) => {
   const { type, data, n } = event
   if (n !== undefined) told.next = n + 1
-  // A turn that was over before anybody watched.
+  // The turn was over before anybody watched.
   if (!('turno' in data) || data.turno < told.turno) return
   told.turno = type === 'session.idle' ? data.turno + 1 : data.turno
-  // What the person has answered already, or once and for all, nobody has to see.
+  // The request was answered already, perhaps automatically.
   const isAnswered = type.endsWith('asked') && 'id' in data && !openIn(project).includes(data.id)
   if (!isAnswered) push(room, told, event, project.pasta)
 }
 
-/** For whom an engine is being asked what the room hasn't heard. */
+/** Sessions whose missing events are being fetched from the engine. */
 const asking = new WeakSet<Told>()
 
-/** Tells what the page has heard of a project, and the room hasn't: what is said just now, or all since then. */
+/** Sends the room a project's new event, or all events that it lacks. */
 const tellProject = async (room: Room, project: CodeProjectState, event?: EngineEvent) => {
   const { sessionId, heard } = project
   const told = toldOf(project)
@@ -171,16 +171,16 @@ const tellProject = async (room: Room, project: CodeProjectState, event?: Engine
   told.next = Math.max(told.next, heard)
 }
 
-/** Takes back what the room still has from the time before the private channel. */
+/** Removes what the room got before the private channel was chosen. */
 const hush = (room: Room) => {
   if (parts.get(room) === NONE) return
   parts.set(room, NONE)
   room.live.update(room.at('code'), { events: null, 'session/projects': null }).catch(warn)
 }
 
-/** Tells the room what all agents say, do and ask. Whatever changes it doesn't have to say so. */
+/** Sends the room everything new from all agents. It is called often enough that changes needn't be reported. */
 const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
-  // What was said on the private channel is never told, also not when the next turn is.
+  // Events from the private channel must not be sent later either, together with the next turn.
   if (state.codeUsandoLocal) forget()
   const room = hostedRoom()
   if (!room) return
@@ -188,7 +188,7 @@ const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
   tellNames(room)
   for (const project of shown()) tellProject(room, project, project === speaking ? event : undefined).catch(warn)
   for (const [sessionID, told] of sessions) {
-    // Its engine is gone, and says nothing more.
+    // The session's engine is gone, and won't report the end of the turn.
     if (told.places.length && !projectOf(sessionID)) {
       push(room, told, { type: 'session.idle', data: { sessionID, turno: told.turno } })
     }
@@ -196,10 +196,10 @@ const tellAgents = (speaking?: CodeProjectState, event?: EngineEvent) => {
   tellParts(room, partsNow(room))
 }
 setInterval(tellAgents, 500)
-// The timers of a page in the background are slow.
+// Not only by the timer, which browsers slow down while the page is in the background.
 engineSays.on((project, event) => event.type.endsWith('.delta') || tellAgents(project, event))
 
-/** Tells the room what runs here, and takes away what an engine before it said. */
+/** Tells the room which engine runs, and removes the events of the one before. */
 const codeAnunciarSessaoCoop = (folder: string) => {
   const room = ownRoom()
   if (!room) return
@@ -211,11 +211,11 @@ const codeAnunciarSessaoCoop = (folder: string) => {
 }
 sessionStarts.on(({ pasta }) => codeAnunciarSessaoCoop(pasta))
 
-/** Begins to show colleagues what the agents of this window do. A page that comes back goes on where it was left. */
+/** Starts to show this window's agents in a room. After a reload, it continues where the page was left. */
 export const showAgents = (room: Room) => {
   const { code, left }: { code?: string; left: [string, Told][] } = JSON.parse(agentsShown.get() || '{}')
   forget()
-  // Whoever led the room meanwhile has taken them back.
+  // Another host may have removed the project states, so they are sent again.
   parts.delete(room)
   if (code === room.code) for (const [id, told] of left) sessions.set(id, told)
   room.onEnd.push(forget)
@@ -224,12 +224,12 @@ export const showAgents = (room: Room) => {
 }
 addEventListener('pagehide', () => {
   const room = ownRoom()
-  // The list in the room begins anew then, with all of a turn that goes on.
+  // After the reload, the room gets a running turn again from its beginning.
   const left = [...sessions].map(([id, told]) => [id, told.places.length ? { ...told, next: 0, places: [] } : told])
   if (room) agentsShown.set(JSON.stringify({ code: room.code, left }))
 })
 
-/** Takes a suggestion off the host's list, for good. `sentText` is what they have taken of it. */
+/** Removes a suggestion from the host's list for good. `sentText` is what the host has used of it. */
 export const dropSuggestion = ({ id }: Suggestion, sentText?: string) => {
   suggestions.all = suggestions.all.filter(one => one.id !== id)
   const room = ownRoom()
@@ -238,27 +238,27 @@ export const dropSuggestion = ({ id }: Suggestion, sentText?: string) => {
   redraw()
 }
 
-/** Puts a suggestion where the host writes. Only they send it to the agent. */
+/** Puts a suggestion into the host's prompt box. Only the host can send it to the agent. */
 export const takeSuggestion = (suggestion: Suggestion) => {
   const project = state.codeProjetos.get(state.codePasta)
   showScreen('code')
-  // It may be there already.
+  // The notice about a suggestion can be clicked after it was taken or dismissed.
   if (!project || !suggestions.all.includes(suggestion)) return
   fillCode(project, suggestion.text)
   dropSuggestion(suggestion, suggestion.text)
 }
 
-/** The most suggestions that wait of one colleague: further ones take the place of their oldest. */
+/** How many suggestions of one colleague can wait. A further one replaces the oldest. */
 const MOST = 5
 
-/** Follows what colleagues suggest. */
+/** Collects what colleagues suggest to the host. */
 export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
   onEnd.push(
     live.onChildAdded(at('code/suggestions'), child => {
       const { by, byName, text, status } = child.val() ?? {}
       if (!coopIsHost() || status !== 'pending' || by === selfId || typeof text !== 'string') return
       const nome = coopParticipant(by)?.name || (typeof byName === 'string' && byName) || t('Um colega')
-      // The host sends it as their own: they see all that the agent would read.
+      // Hidden characters are made visible, since the host sends the text as their own.
       const suggestion = { id: child.key!, by, nome, text: undisguised(text) }
       const theirs = suggestions.all.filter(one => one.by === by)
       if (theirs.length === MOST) suggestions.all.splice(suggestions.all.indexOf(theirs[0]), 1)
@@ -275,7 +275,7 @@ export const followSuggestions = ({ live, at, selfId, onEnd }: Room) => {
   )
 }
 
-/** Shows the agents in the room of a thread as well, or no longer. */
+/** Starts or stops showing the agents in the room of a thread. */
 export const showInThread = (session: Session, shows: boolean) => {
   const room = session.room!
   const isFirst = session.showsAgents === undefined
@@ -285,11 +285,11 @@ export const showInThread = (session: Session, shows: boolean) => {
     room.write({ 'meta/code': true }).catch(warn)
     if (isFirst) {
       followSuggestions(room)
-      // Whoever leads it again after somebody else has yet to choose anew.
+      // A host who gives up the room and gets it back has to choose again.
       room.follow('meta/host', host => {
         if (host !== session.selfId) session.showsAgents = false
       })
-      // Others may stay there, and come later.
+      // Others may stay in the room, or join later.
       room.onEnd.push(() => session.showsAgents && hideAgents(room).catch(warn))
     }
     showAgents(room)

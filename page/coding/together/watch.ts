@@ -10,16 +10,16 @@ import { activeProject, type CodeProjectState, isBusy, newProject, waitsForPerso
 import { eventFrom, recordOf } from './event'
 import { keepOpen, showEvent } from './present'
 
-/** The room may not have said yet who is in it. */
+/** The host of the room; undefined until the room has sent its participants. */
 const host = () => coopParticipant(state.coopSession?.meta.host)
 const hostName = () => host()?.name || t('Anfitrião')
 
-/** A suggestion is at most so long. */
+/** The greatest length of a suggestion, in characters. */
 export const LONGEST = 4000
 
-/** One of the host's projects, as the room tells it. There is no engine behind it, and nothing of it can be changed. */
+/** One of the host's projects, as the room describes it. It has no engine here, and nothing in it can be changed. */
 interface Watched extends CodeProjectState {
-  /** What the host calls it; empty until the room has told of one. */
+  /** The project's name at the host; empty until the room has sent it. */
   name: string
   isAtWork: boolean
 }
@@ -55,26 +55,26 @@ const newWatched = ({ live, at, selfId }: Room) => {
   return project
 }
 
-/** What this window watches in the room that it is in. */
+/** What this window watches in its room. */
 interface Watching {
-  /** By their places in the room. A host with another version of the program names none. */
+  /** The projects by their keys in the room; none if the host's version of the program doesn't send them. */
   projects: Map<string, Watched>
-  /** By the sessions of the host's engine. */
+  /** The projects by the ids of their sessions. */
   sessions: Map<string, Watched>
-  /** The first one, also before it has a name. */
+  /** The first project, which is there even before the room has sent any. */
   first: Watched
-  /** The one that the person looks at, or did last. */
+  /** The project that the person is watching, or has watched last. */
   shown: Watched
-  /** They have chosen it. */
+  /** Whether the person selected that project. */
   isChosen: boolean
-  /** What ends that this window hears of it. */
+  /** Callbacks that stop listening to the room. */
   ends: (() => void)[]
 }
 
-/** Null until somebody looks at it. */
+/** Null until the person first watches in a room. */
 let watching: Watching | null = null
 
-/** What the host says of each project: its name, whose events are its own, whether its agent works, and what is open there. */
+/** Takes in the host's list of projects: their names, sessions, whether their agents work, and what is open there. */
 const takeProjects = (room: Room, { projects, sessions, first }: Watching, told: unknown) => {
   const parts = recordOf(told)
   for (const [place, part] of Object.entries(parts)) {
@@ -98,7 +98,7 @@ const hear = ({ sessions, first }: Watching, told: unknown) => {
   if (event) showEvent(project ?? first, event, !!project)
 }
 
-/** Whoever has chosen none sees the first one in which something happens. */
+/** Unless the person has selected a project, shows the first one in which something happens. */
 const showFirst = (watching: Watching) => {
   const { projects, shown, isChosen } = watching
   if (isChosen || shown.texto || shown.mensagens.length) return
@@ -113,7 +113,7 @@ const begin = (room: Room) => {
   const begun: Watching = { projects: new Map(), sessions: new Map(), first: shown, shown, isChosen: false, ends: [] }
   const { live, at } = room
   begun.ends.push(
-    // The names come before the events.
+    // Before the events, which belong to these projects.
     live.onValue(at('code/session/projects'), told => {
       takeProjects(room, begun, told.val())
       redraw()
@@ -123,7 +123,7 @@ const begin = (room: Room) => {
       showFirst(begun)
       redraw()
     }),
-    // In a thread's room, the host may stop it at any time.
+    // In the room of a thread, the host can stop showing the agents at any time.
     live.onValue(at('meta/code'), told => {
       if (told.val() || room.ended) return
       codeSairDoViewer()
@@ -134,7 +134,7 @@ const begin = (room: Room) => {
   return begun
 }
 
-/** Shows the host's work in the place of the own projects, which go on. */
+/** Shows the host's projects in place of the person's own, whose agents go on working. */
 export const codeAssistirSessao = () => {
   const { room, meta } = state.coopSession ?? {}
   if (!room || !meta?.code) return coopToast(t('Entre numa sala CO-OP primeiro.'))
@@ -158,13 +158,13 @@ const choose = (project: Watched) => {
   redraw()
 }
 
-/** How a project stands, beside its name. */
+/** A mark beside a project's name, while its agent works or waits for the person. */
 export const workMark = (project: CodeProjectState, isAtWork = isBusy(project)) => {
   if (waitsForPerson(project)) return html`<span class="waits">aguarda</span>`
   return isAtWork ? spinner() : nothing
 }
 
-/** The host's projects. */
+/** The list of the host's projects. */
 export const watchedList = () => {
   const { projects } = watching ?? {}
   if (!state.codeAssistido || !projects?.size) return nothing

@@ -31,7 +31,7 @@ const hsTextoEntrada = (entry: TrajectoryEntry) => {
 
 const HEIGHT = 34
 
-/** Steps as lines, those with a text alone. */
+/** A list of the steps whose text contains `filter`, which must be in lower case. */
 export const hsFeedHtml = (entries: TrajectoryEntry[], filter: string) => {
   const found = filter ? entries.filter(entry => hsTextoEntrada(entry).toLowerCase().includes(filter)) : entries
   if (!found.length) return html`<p class="faint">Nada casa com a busca.</p>`

@@ -34,7 +34,7 @@ const calls = (entries: TrajectoryEntry[], filter: string) => {
 const VIEWS = { dur: hsLinhaTempo, turns, calls }
 type View = keyof typeof VIEWS
 
-/** How the steps of a session show, and what is looked for in them. */
+/** The selected view of a session's steps, and the text that they are searched for. */
 const own = ownState('hsTrajectory', () => ({ hsTrajVisao: 'dur' as View, hsTrajFiltro: '' }))
 
 const hsTrocarVisao = (view: View) => {
@@ -80,7 +80,7 @@ export const trajectory = (project: CodeProjectState) => {
   </div>`
 }
 
-/** What the session took so far. */
+/** The time and the tokens that the session has used so far. */
 export const statsLine = (project: CodeProjectState) => {
   if (!hasTrajectory(project)) return nothing
   const { stats } = trajectoryOf(project)
@@ -88,7 +88,7 @@ export const statsLine = (project: CodeProjectState) => {
   return html`<p class="stats cut" id="hsStats" title=${line}>${line}</p>`
 }
 
-/** All that the engine wrote down of a project's session, with how it was set to work. */
+/** Downloads the engine's record of a project's session, with the agent's settings. */
 const hsBaixarLog = async (project: CodeProjectState) => {
   const { entradas, stats } = await askTrajectory(project).catch(() => UNKNOWN)
   const log = {

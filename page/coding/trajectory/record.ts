@@ -9,29 +9,29 @@ type Trajectory = EngineRoutes['GET /api/trajectory']['answer']
 
 declare module '../project' {
   interface CodeProjectState {
-    /** What our own engine wrote down of the session, as it was last asked; absent until somebody looks. */
+    /** Our own engine's record of the session, as it was last fetched; absent until it is first shown. */
     trajetoria?: Trajectory
   }
 }
 
-/** What stands there until the engine has answered. */
+/** The record until the engine has answered. */
 export const UNKNOWN: Trajectory = { entradas: [], stats: null }
 
-/** Asks the engine for the record of a project's own session, whichever it works on. */
+/** Fetches the record of a project's session. */
 export const askTrajectory = ({ sessionId }: CodeProjectState) =>
   askEngine('GET /api/trajectory', { session: sessionId! })
 
 const hsTrajCarregar = async (project: CodeProjectState) => {
   if (state.codeMotor?.id !== 'harness') return
   const { sessionId } = project
-  // What is known already still holds.
+  // If this fails, the earlier record stays.
   const answer = await askTrajectory(project).catch(() => null)
   if (!answer || project.sessionId !== sessionId) return
   project.trajetoria = answer
   redraw()
 }
 
-/** The record as it is known, which the first look asks for. */
+/** The record as it was last fetched. The first call fetches it. */
 export const trajectoryOf = (project: CodeProjectState) => {
   if (!project.trajetoria) {
     project.trajetoria = UNKNOWN
@@ -41,7 +41,7 @@ export const trajectoryOf = (project: CodeProjectState) => {
 }
 
 turnEnds.on(hsTrajCarregar)
-// Whoever watches the steps sees them come.
+// While the steps are on the screen, new ones appear at once.
 toolEnds.on(project => {
   if (state.codeView === 'trajectory' && project === activeProject()) void hsTrajCarregar(project)
 })

@@ -10,7 +10,7 @@ const spanOf = (entry: TrajectoryEntry): Span => {
   return 'ts' in entry ? [entry.ts, entry.ts] : [entry.inicio, entry.fim]
 }
 
-/** From the first to the last of them; null without any. */
+/** The time from the beginning of the first entry to the end of the last; null without entries. */
 export const hsTrajIntervalos = (entries: TrajectoryEntry[]): Span | null => {
   if (!entries.length) return null
   let [start, end] = [Number.POSITIVE_INFINITY, 0]
@@ -27,7 +27,7 @@ const ROWS: [tipo: TrajectoryEntry['tipo'], label: string][] = [
   ['tool', 'Tools'],
 ]
 
-/** What took how long, on one line of time. */
+/** Shows on a time line when each step ran, and for how long. */
 export const hsLinhaTempo = (entries: TrajectoryEntry[]) => {
   const span = hsTrajIntervalos(entries)
   if (!span) return html`<p class="faint">Sem eventos ainda — mande o primeiro pedido.</p>`

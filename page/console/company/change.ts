@@ -6,7 +6,7 @@ import { t } from '../../kernel/language'
 import { redraw } from '../../kernel/markup'
 import { state } from '../../kernel/state'
 
-/** While a SuperAdmin looks at the program as somebody else, nothing is changed: it would land in their own scope. */
+/** Throws while a SuperAdmin views the program as somebody else: a change would apply to the SuperAdmin's own scope. */
 export const refuseWhileLooking = () => {
   if (state.viewAs) {
     throw new Error(t('Você está só olhando. Volte a ver como SuperAdmin para mudar alguma coisa.'))
@@ -16,8 +16,8 @@ export const refuseWhileLooking = () => {
 const underWay = new Map<string, Promise<unknown>>()
 
 /**
- * Changes something through the service, where that is allowed. Who clicks again while the network is slow changes it once.
- * Whoever runs another place by now than this page shows changes nothing: it would land there.
+ * Sends a change to the service; a second click while that runs doesn't repeat it. `place` is what the admin administers, as far
+ * as this page knows. If that is outdated, the service refuses the change, which would apply to the wrong place.
  */
 export const change = async <Body extends Form, Answer>(
   route: Route<Body, Answer>,
@@ -33,8 +33,8 @@ export const change = async <Body extends Form, Answer>(
 }
 
 /**
- * Shows a change of a listed record at once, and takes it back where it can't be made. Answers whether it was. The list is
- * asked anew after either: what was refused may be long gone.
+ * Shows a change to a listed record at once, and undoes it if `work` fails. Resolves to whether it worked. Load the list again in
+ * both cases: after a failure, the record may no longer exist.
  */
 export const showChange = <T extends object>(record: T, next: Partial<T>, work: () => Promise<unknown>) => {
   const before = { ...record }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newEdited } from './edited'
 
-test('what is typed after a save is as unsaved as what was typed before it', () => {
+test('what is typed after a save counts as unsaved again', () => {
   const edited = newEdited<{ grants: Record<string, number> }>()
   const stored = { grants: { texto: 10 } }
   edited.over(stored).grants.texto = 50

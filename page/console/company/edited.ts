@@ -5,18 +5,18 @@ import { newWork, workLine } from '../../kernel/work'
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** Something that is stored, while somebody edits it here. */
+/** A stored record while somebody edits it. */
 export const newEdited = <T extends object>() => {
   let seen: T | undefined
   const edited = {
-    /** What it was made from. Saved as a whole, it would undo what others have set meanwhile. */
+    /** The stored record that the edit began with. Save only what differs from it, or you undo what others have changed since. */
     before: {} as T,
     now: {} as T,
     work: newWork(),
     get isTyped() {
       return !isSame(edited.now, edited.before)
     },
-    /** What the fields show, and change in place. Until somebody types, it is what is stored, whoever else changed that. */
+    /** The record for the form's fields, which change it in place. Until somebody types, it follows what is `stored`. */
     over(stored: T) {
       if (!edited.isTyped && !isSame(stored, seen)) {
         seen = structuredClone(stored)
@@ -25,7 +25,7 @@ export const newEdited = <T extends object>() => {
       }
       return edited.now
     },
-    /** `sent` was saved, and `saved` stands there now. What was typed since stays. */
+    /** Call it after saving `sent`, with the record that is stored now as `saved`. What was typed meanwhile stays. */
     settle(sent: T, saved = sent) {
       edited.before = structuredClone(saved)
       Object.assign(edited.now, changedIn(saved, sent, edited.now))
@@ -35,10 +35,10 @@ export const newEdited = <T extends object>() => {
 }
 export type Edited<T extends object> = ReturnType<typeof newEdited<T>>
 
-/** The same for what outlasts a look at another part of the console. */
+/** Like `newEdited`, but the edit survives a visit to another part of the console. */
 export const editedAs = <T extends object>(name: string): Edited<T> => amongAnswers(`edited/${name}`, newEdited<T>)
 
-/** How saving it goes, beside its button. What was typed meanwhile isn't saved. */
+/** Shows beside the save button how saving goes, or that something was typed since. */
 export const savingLine = ({ work, isTyped }: Edited<object>) => {
   const isOld = isTyped && work.said?.look === 'says-good'
   return workLine(isOld ? { ...work, said: undefined } : work, isTyped ? t('Ainda não salvo.') : '')

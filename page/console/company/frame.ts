@@ -14,7 +14,7 @@ import { resume } from './resume'
 import { mayOpenConsole, shownRole, type ViewAs } from './role'
 import { type ConsoleTab, consoleTabs, platformParts } from './tabs'
 
-/** The tab that shows, the part of "Plataforma", and the screen that the console covers. */
+/** The open tab, the open part of "Plataforma", and the screen to return to when the console is closed. */
 const shown = ownState('console', () => ({ tab: 'painel', part: 'ia', behind: 'grid' }))
 
 const shownTabs = () => consoleTabs.rows.filter(({ when }) => when?.(shownRole()) ?? true)
@@ -31,7 +31,7 @@ consoleTabs.add({
   view: () => currentPart().view(),
 })
 
-/** Opens a tab and asks for what it shows. SuperAdmins find people and settings below "Plataforma". */
+/** Opens a tab and loads its data. For tabs that SuperAdmins have as a part of "Plataforma", that tab opens instead. */
 const switchAdminTab = (name: string) => {
   shown.tab = shownTabs().some(tab => tab.name === name) ? name : 'plataforma'
   beside.now = null
@@ -57,7 +57,7 @@ export const openAdminConsole = (tab = 'painel') => {
 
 const closeAdminConsole = () => showScreen(shown.behind)
 
-/** Shows the program as somebody of an organisation sees it, until `null` ends that. Only a SuperAdmin may. */
+/** Shows a SuperAdmin the program as somebody in an organisation sees it, until it is called with `null`. */
 export const verComo = (as: ViewAs | null) => {
   if (state.adminRole !== 'superadmin') return
   state.viewAs = as
@@ -96,7 +96,7 @@ screens.add({
   top: () => html`<h1 class="grow cut">Administração</h1>`,
   main: () => html`<div class="scroller" tabindex="0"><div class="console-page">${current().view()}</div></div>`,
   beside: () => beside.now?.view(),
-  // However it was left: a reload comes back to the console only from the console.
+  // After the person has left the console, in whatever way, a reload doesn't open it again.
   leave: () => resume.set(''),
 })
 

@@ -6,7 +6,7 @@ import { html, nothing } from '../../kernel/markup'
 import { resume } from './resume'
 import { mayOpenConsole } from './role'
 
-/** Few people have a console, so that nobody else loads it. */
+/** Loads the console only when it is opened: few people have access to it. */
 export const openAdminConsole = async (tab?: string) => (await import('./inside')).openAdminConsole(tab)
 
 frame.sideFoot.add({
@@ -23,7 +23,7 @@ onAccount({
   order: 60,
   shown() {
     const tab = resume.get()
-    // Whoever followed a room's link wants to see that.
+    // After a click on a room's link, the room opens instead.
     if (tab && !invitedTo && mayOpenConsole()) void openAdminConsole(tab)
   },
 })

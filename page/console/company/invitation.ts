@@ -16,7 +16,7 @@ export const adminCopiarConvite = async ({ code, email }: Pick<InviteEntry, 'cod
   }
 }
 
-/** Lets a code open the door, or no longer. */
+/** Activates or revokes an invitation code. */
 export const setActive = async (invite: InviteEntry, active: boolean) => {
   const { code } = invite
   await showChange(invite, { active }, () => change(revokeInvite, { code, active }))
@@ -30,7 +30,7 @@ export const adminRevogarConvite = async (invite: InviteEntry) => {
   await setActive(invite, false)
 }
 
-/** Shows the invitation of somebody who hasn't come yet. */
+/** Opens a panel with the invitation of somebody who hasn't joined yet. */
 export const openInvitation = (invite: InviteEntry) => {
   const { code, email, role, orgId } = invite
   if (orgId && !organisations.value) void organisations.load()

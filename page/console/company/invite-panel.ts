@@ -16,14 +16,14 @@ import { beside, closePanel, openPanel, panelView } from './panel'
 import { roleOptions } from './person'
 import { seesPlatform } from './role'
 
-/** Whom the person is about to invite. It outlasts the panel, since nobody types a hundred addresses twice. */
+/** The form's fields. They outlast the panel, since nobody wants to type a hundred addresses twice. */
 const draft = ownState('newInvites', () => ({
   emails: '',
   role: 'member' as 'member' | 'orgadmin',
   orgId: null as string | null,
 }))
 
-/** Addresses as people paste them: between commas, semicolons or line breaks. */
+/** Splits a pasted list of addresses at commas, semicolons and line breaks. */
 export const addressesIn = (text: string) =>
   text
     .split(/[,;\n\r]+/)
@@ -46,7 +46,7 @@ const line = ({ email, code, failure }: Made) => html`<li class="row">
   }
 </li>`
 
-/** Makes a code for each of many addresses, into one organisation. */
+/** Opens the panel that creates invitation codes for one organisation, one for each address. */
 export const openInvitePanel = (focus: string | null) => {
   draft.orgId = focus ?? draft.orgId
   let made: Made[] = []
@@ -54,7 +54,7 @@ export const openInvitePanel = (focus: string | null) => {
   let isStopped = false
   if (!organisations.value) void organisations.load()
   const chosen = () => (seesPlatform() ? (draft.orgId ?? seenOrganisations()[0]?.orgId ?? null) : null)
-  /** Nobody invites into a company that they haven't seen chosen. */
+  /** Before the organisations are loaded, the person can't see which one is selected, and so can't invite. */
   const isWaiting = () => seesPlatform() && !organisations.value
 
   const enviarConvites = async () => {
@@ -77,7 +77,7 @@ export const openInvitePanel = (focus: string | null) => {
     }
     if (state.answers !== session) return undefined
     const failed = made.filter(one => one.failure)
-    // What is left can be mended and sent again.
+    // Addresses that failed or weren't sent stay in the field, to be corrected and sent again.
     const left = [...failed.map(one => one.email), ...emails.slice(made.length)]
     if (draft.emails === typed) draft.emails = left.join('\n')
     void invites.load()

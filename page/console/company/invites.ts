@@ -17,7 +17,7 @@ import { isSeen, papelLabel, seesPlatform } from './role'
 import { longTable } from './table'
 import { consoleTabs } from './tabs'
 
-/** The code that is being written. */
+/** The fields of the form for a new code. */
 const draft = ownState('newInvite', () => ({ code: '', role: 'domestic' as Role, orgId: null as string | null }))
 
 const CHOICES = { domestic: 'Doméstico (pessoal)', orgadmin: 'Admin de empresa', member: 'Membro de empresa' }
@@ -62,7 +62,7 @@ const form = () => html`<form class="wraps console-bar" @submit=${adminCreateInv
     <button class="btn go">${icon('plus')}${seesPlatform() ? t('Criar convite') : t('Convidar membro')}</button>
   </form>`
 
-/** One for an address, or for administrators, works once. */
+/** Whether a code is used up: those for one address or for admins only work once. */
 const isUsed = ({ role, uses, email }: InviteEntry) => uses > 0 && (!!email || role === 'orgadmin')
 
 const status = (invite: InviteEntry) => {

@@ -6,7 +6,7 @@ import { newSource } from '../../account/source'
 import { ownState } from '../../kernel/state'
 import { isSeen, seesPlatform, viewedScope } from './role'
 
-/** Everybody whom the signed-in person administers. */
+/** Everybody whom the signed-in admin administers. */
 export const members = newSource('members', async () => (await ask(listUsers, {})).users)
 export const invites = newSource('invites', async () => (await ask(listInvites, {})).invites)
 export const organisations = newSource('organisations', async () => (await ask(listOrganisations, {})).orgs)
@@ -15,13 +15,13 @@ export const seenOrganisations = () => (organisations.value ?? []).filter(isSeen
 
 export const organisationName = (orgId: string) => organisations.value?.find(one => one.orgId === orgId)?.name || orgId
 
-/** For those who see more than one organisation, where somebody belongs; and how to reach them. */
+/** A person's organisation, if the admin sees more than one, and their e-mail address. */
 export const placeOf = ({ email, orgId }: MemberEntry) =>
   [seesPlatform() && orgId && organisationName(orgId), email].filter(Boolean).join(' · ')
 
 /**
- * What can be limited for the people of an organisation, and what its roles have so far; for people without one, what the
- * platform has. An organisation's own administrator always means theirs.
+ * What can be limited for the people of an organisation, and the present limits of its roles. Null means people without an
+ * organisation, whom the platform limits. An organisation's admin always gets the limits of their own.
  */
 export const limitsOf = (orgId: string | null) => {
   const scope = viewedScope(orgId)
@@ -32,10 +32,10 @@ export const limitsOf = (orgId: string | null) => {
   })
 }
 
-/** The organisation whose people and roles a SuperAdmin looks at; the first one until they choose. */
+/** The organisation that a SuperAdmin has chosen in the tabs that show a single one. */
 export const chosen = ownState('organisation', () => ({ orgId: '' }))
 
-/** The organisation that the tabs about one are about. Null while there is none. */
+/** The organisation that the tabs for a single one show: the chosen one, or else the first. Null if there is none. */
 export const focusedOrganisation = (): string | null => {
   const all = seenOrganisations()
   return (all.find(({ orgId }) => orgId === chosen.orgId) ?? all[0])?.orgId ?? null

@@ -10,18 +10,18 @@ import { members, organisations } from './lists'
 import { pickOrganisation } from './organisation-choice'
 import { seesPlatform } from './role'
 
-/** Nobody changes their own account here, and who runs an organisation can't touch who runs the platform. */
+/** Whether the admin may change an account: never their own, and a SuperAdmin's only as a SuperAdmin. */
 export const mayChange = ({ uid, role }: MemberEntry) =>
   uid !== state.currentUser?.userId && (seesPlatform() || role !== 'superadmin')
 
-/** Nobody comes to run the platform by a slip of the keyboard in a list. */
+/** Asks before somebody becomes a SuperAdmin: a single key in a list is enough to select that. */
 export const surePromoted = (email: string) =>
   sure(
     t('Promover {email} a SuperAdmin? Essa pessoa passa a controlar a plataforma inteira.', { email }),
     t('Promover a SuperAdmin'),
   )
 
-/** Gives something to whom an address belongs; where nothing confirms that it is theirs, only once the person is sure. */
+/** Gives rights to the account with an e-mail address. If nobody has confirmed that address, the admin is asked first. */
 export const giveByAddress = async <Answer extends MaybeUnsure>(
   email: string,
   give: (isSure: boolean) => Promise<Answer>,
@@ -35,14 +35,14 @@ export const giveByAddress = async <Answer extends MaybeUnsure>(
   return (await sure(question, t('Sim, é ela'))) ? give(true) : null
 }
 
-/** The organisation that goes with a new role; undefined when the person thinks better of it. */
+/** Asks for the organisation that goes with a new role, or for a confirmation. Undefined if the admin cancels. */
 const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role): Promise<string | null | undefined> => {
   if (role === 'domestic') {
     const question = t('Remover este usuário da empresa? Ele perde o acesso às APIs e cotas dela.')
     return !orgId || (await sure(question, t('Remover'), true)) ? null : undefined
   }
   if (role === 'superadmin') return (await surePromoted(email || name)) ? null : undefined
-  // Who runs an organisation gives roles in theirs, which the service knows.
+  // An organisation's admin only gives roles in their own, which the service knows.
   if (!seesPlatform()) return null
   if (!organisations.value) await organisations.load()
   const all = organisations.value ?? []
@@ -54,7 +54,7 @@ const organisationFor = async ({ orgId, email, name }: MemberEntry, role: Role):
   return (await pickOrganisation(t('Empresa para este usuário:'), orgId)) ?? undefined
 }
 
-/** Who runs an organisation names none, since it's always theirs. Answers whether the role was given. */
+/** Gives a role, and resolves to whether that worked. For an organisation's admin, `orgId` is null: it is always their own. */
 export const giveRole = async (member: MemberEntry, role: Role, orgId: string | null) => {
   const place = role === 'domestic' ? null : (orgId ?? member.orgId)
   const isDone = await showChange(member, { role, orgId: place }, () =>
@@ -66,7 +66,7 @@ export const giveRole = async (member: MemberEntry, role: Role, orgId: string | 
 
 export const adminSetRole = async (member: MemberEntry, role: Role) => {
   const orgId = await organisationFor(member, role)
-  // The list shows the role that they still have.
+  // Puts the list back to the role that the person still has.
   if (orgId === undefined) redraw()
   else await giveRole(member, role, orgId)
 }

@@ -21,7 +21,7 @@ import { usageTable } from './usage'
 
 export type MemberTab = 'uso' | 'cotas' | 'integracoes' | 'onboarding'
 
-/** Shows one person beside the list: what they use, and what was set for them alone. */
+/** Opens the panel of one person, with their usage and the settings for them alone. */
 export const openMember = ({ uid, orgId }: MemberEntry, tab: MemberTab = 'uso') => {
   const limits = limitsOf(orgId)
   const usage = newSource(`usage/${uid}`, () => ask(userUsage, { uid }))

@@ -31,7 +31,7 @@ const pendingRow = (invite: InviteEntry) => {
   </tr>`
 }
 
-/** Whoever walks through the roles with the keyboard gives none of them on the way, only the one where they stop. */
+/** The role lists in which somebody is moving with the arrow keys. They only give the role at which the person stops. */
 const walks = new WeakSet<EventTarget>()
 
 const roleChoice = (member: MemberEntry) => {
@@ -44,7 +44,7 @@ const roleChoice = (member: MemberEntry) => {
     if (walks.delete(event.currentTarget!)) give(event)
   }
   const walk = (event: KeyboardEvent) => {
-    // Both lead into the open list, where nothing is given on the way.
+    // Both keys open the list, which then only reports the final choice.
     if (event.key === 'Enter' || event.key === ' ') stop(event)
     else walks.add(event.currentTarget!)
   }
@@ -71,7 +71,7 @@ const memberRow = (member: MemberEntry) => {
   const may = mayChange(member)
   const called = name || email || uid
   const open = (tab: MemberTab) => () => openMember(member, tab)
-  // Who helps everywhere is no concern of an organisation's administrator.
+  // An organisation's admin sees the SuperAdmins in the list, but can't open them.
   const known = may || seesPlatform()
   return html`<tr class="${disabled ? 'off' : ''} ${isOpen(uid) ? 'on' : ''}">
     <td>${who(called, name || t('(sem nome)'), email || `${uid.slice(0, 12)}…`, known ? open('uso') : undefined)}</td>
@@ -130,7 +130,7 @@ const filterBar = (orgId: string | null) => {
   </div>`
 }
 
-/** Everybody, or the people of one organisation: `about` says whose they are, and `switcher` leads to what stands beside the list. */
+/** The list of all people, or of one organisation's. `about` describes them; `switcher` leads to the other parts of the tab. */
 export const membersView = (orgId: string | null, about: string, switcher: unknown) => {
   const shown = filterMembers(members.value ?? [], invites.value ?? [], memberFilter, orgId)
   return html`<header class="row console-head">

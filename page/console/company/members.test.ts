@@ -60,7 +60,7 @@ test.each<[string, Partial<typeof memberFilter>, string | null, string[]]>([
   expect(shown.map(one => ('uid' in one ? one.uid : one.code))).toEqual(expected)
 })
 
-test('addresses are found as people paste them', () => {
+test('pasted addresses may be separated by commas, semicolons or line breaks', () => {
   expect(addressesIn(' Ana@Mar.com, rui@mar.com;\r\n\n eva@mar.com ,')).toEqual([
     'ana@mar.com',
     'rui@mar.com',

@@ -3,17 +3,17 @@ import { ownState } from '../../kernel/state'
 import { bare } from '../../kernel/text'
 import { invites, members } from './lists'
 
-/** Which people the list shows. "todos" lets everybody through. */
+/** Which people the list shows. "todos" matches everybody. */
 export const memberFilter = ownState('memberFilter', () => ({ termo: '', papel: 'todos', status: 'todos' }))
 
 export const loadMembers = () => Promise.all([members.load(), invites.load()])
 
-/** Whoever was invited by their address and hasn't come yet. */
+/** Whether somebody was invited by e-mail address and hasn't joined yet. */
 const isPending = ({ active, email, uses }: InviteEntry) => active && !!email && !uses
 
 /**
- * Whom a filter leaves, those who were only invited first. Within an organisation the platform's own people are there too,
- * since they help everywhere.
+ * The people who match a filter, after those who were invited but haven't joined. SuperAdmins are in the list of every
+ * organisation, since they help everywhere.
  */
 export const filterMembers = (
   people: MemberEntry[],

@@ -2,7 +2,7 @@ import type { MemberEntry } from '../../../common/console/people'
 import { fmtDateTime, t } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 
-/** What new people are asked, or were by earlier versions, which offered the answers that stand here. */
+/** The onboarding's questions. Only earlier versions asked those with `offered` answers, instead of which people could type. */
 const QUESTIONS: [field: string, label: string, offered?: string[]][] = [
   ['role', 'Papel'],
   ['sector', 'Setor', ['Tecnologia', 'Educação', 'Agência Criativa', 'E-commerce', 'Setor Público', 'Saúde']],
@@ -16,7 +16,7 @@ const QUESTIONS: [field: string, label: string, offered?: string[]][] = [
   ['start', 'Primeiro passo escolhido', ['Fazer um tour guiado rápido', 'Ir direto para o painel']],
 ]
 
-/** Answers that were picked are Portuguese texts of the program, one or several; what was typed stays as it is. */
+/** The text of an answer, which may be a list. The program's own answers are Portuguese and get translated, typed ones don't. */
 const answerText = (answer: unknown, offered?: string[]) =>
   [answer]
     .flat()
@@ -26,7 +26,7 @@ const answerText = (answer: unknown, offered?: string[]) =>
 
 const row = (label: unknown, text: unknown) => html`<div><dt>${label}</dt><dd>${text}</dd></div>`
 
-/** What somebody told when they were new, and how far they went. */
+/** A person's answers in the onboarding, and which parts of it they have completed. */
 export const onboardingAnswers = ({ onboarded, toured, touredAt, nickname, onboard }: MemberEntry) => {
   const yes = (is: boolean) => (is ? t('sim') : t('não'))
   const told = QUESTIONS.flatMap(([field, label, offered]) => {

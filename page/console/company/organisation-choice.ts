@@ -5,14 +5,14 @@ import { html } from '../../kernel/markup'
 import { formButtons } from '../../kernel/work'
 import { organisations, seenOrganisations } from './lists'
 
-/** Organisations to choose from, the current one chosen. */
+/** The organisations as options of a `select`. */
 export const organisationOptions = (now: string | null) => {
   const all = seenOrganisations()
   if (all.length) return all.map(({ orgId, name }) => option(now, orgId, name))
   return html`<option value="">${organisations.value ? t('(crie uma empresa primeiro)') : t('Carregando...')}</option>`
 }
 
-/** Asks for one of the organisations; null when the person leaves without an answer. */
+/** Asks for one of the organisations. Null if the person cancels. */
 export const pickOrganisation = (title: string, now: string | null) => {
   const chosen = { orgId: now }
   return openQuestion<string>(answer => ({

@@ -61,7 +61,7 @@ const actions = (one: Organisation) => {
   </div>`
 }
 
-/** Shows one organisation beside the list: its people, and what they may use at most. */
+/** Opens the panel of one organisation, with its people, its ceiling and its integrations. */
 export const openOrganisation = ({ orgId }: Organisation, tab: OrganisationTab = 'membros') => {
   const limits = limitsOf(orgId)
   const ceiling = newEdited<Grants>()

@@ -12,7 +12,7 @@ import { memberName } from './members'
 import { who } from './person'
 import { papelLabel, seesPlatform } from './role'
 
-/** As many accounts as are offered at once. */
+/** The most accounts that a search shows. */
 const OFFERED = 6
 
 const person = (member: MemberEntry, note: string, beside: unknown = nothing) => html`<tr>
@@ -20,7 +20,7 @@ const person = (member: MemberEntry, note: string, beside: unknown = nothing) =>
   <td class="does">${beside}</td>
 </tr>`
 
-/** Who belongs to an organisation, and for a SuperAdmin a way to take an existing account in. */
+/** The people of an organisation. A SuperAdmin can also add existing accounts. */
 export const organisationPeople = (orgId: string) => {
   const search = { wanted: '' }
 

@@ -6,7 +6,7 @@ import { t } from '../../kernel/language'
 import { html, nothing, redraw } from '../../kernel/markup'
 import { ownState } from '../../kernel/state'
 
-/** One person or record, beside the list that it stands in. */
+/** The open panel beside a list, with one of its records. */
 interface Open {
   /** The record's id, by which its row is marked. */
   of: string
@@ -17,9 +17,9 @@ export const beside = ownState('consolePanel', () => ({ now: null as Open | null
 
 let opener: Element | null = null
 
-/** Shows it in place of the one before. */
-export const openPanel = (of: string, view: () => unknown) => {
-  const panel = { of, view }
+/** Opens a panel for the record with this id, in place of any other panel. */
+export const openPanel = (id: string, view: () => unknown) => {
+  const panel = { of: id, view }
   if (!beside.now) opener = document.activeElement
   beside.now = panel
   redraw(() => document.querySelector<HTMLElement>('.console-panel')?.focus())
@@ -32,10 +32,10 @@ export const closePanel = () => {
   redraw(() => opener instanceof HTMLElement && opener.focus())
 }
 
-export const isOpen = (of: string) => beside.now?.of === of
+export const isOpen = (id: string) => beside.now?.of === id
 
 interface Parts {
-  /** Stands before the title. */
+  /** Shows before the title. */
   badge?: unknown
   title: unknown
   note?: unknown
@@ -46,7 +46,7 @@ interface Parts {
   submit?: () => unknown
 }
 
-/** What a panel is made of. */
+/** The layout of a panel. */
 export const panelView = ({ badge, title, note, head, body, foot, submit }: Parts) => html`<form
   class="console-panel"
   tabindex="-1"
@@ -68,16 +68,16 @@ export const panelView = ({ badge, title, note, head, body, foot, submit }: Part
   ${foot ? html`<footer>${foot}</footer>` : nothing}
 </form>`
 
-/** What a panel shows of its record at a time. */
+/** A tab in the panel of a record. */
 interface RecordPart {
   label: string
-  /** Stands before the record's name. */
+  /** Shows before the record's name. */
   title: string
   body: unknown
-  /** What its button says, and does. Without that, the part is only looked at. */
+  /** The label of the save button, and its action. A tab without these is read-only. */
   yes?: string
   save?: () => Promise<unknown>
-  /** A button of its own. */
+  /** Another button, for a tab that is read-only. */
   foot?: unknown
 }
 
@@ -85,10 +85,10 @@ interface OpenRecord<T> {
   list: Source<T[]>
   id: string
   isThis: (one: T) => boolean
-  /** What can be limited, without which nothing is saved. */
+  /** What can be limited. Nothing can be saved until this is loaded. */
   limits: Source<unknown>
   tab: string
-  /** `false` stands for a part that isn't for whoever looks. `show` leads to another. */
+  /** A tab that the admin may not see is `false`. `show` opens another tab. */
   view: (
     one: T,
     tab: string,
@@ -96,7 +96,7 @@ interface OpenRecord<T> {
   ) => Pick<Parts, 'badge' | 'note' | 'foot'> & { name: unknown; parts: Record<string, RecordPart | false> }
 }
 
-/** Shows a record of a list in parts, for as long as it stands there. */
+/** Opens the panel of a record, with tabs. It is empty once the record is no longer in the list. */
 export const openRecord = <T>({ list, id, isThis, limits, tab, view }: OpenRecord<T>) => {
   void limits.load()
   void list.load()

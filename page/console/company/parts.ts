@@ -8,11 +8,11 @@ interface Part {
   /** Portuguese; translated when shown. */
   label: string
   enter: () => unknown
-  /** Shows where `bar` stands, which leads to the other parts. */
+  /** Has to include `bar`, which leads to the other parts. */
   view: (bar: unknown) => unknown
 }
 
-/** A tab of several parts, the first of which shows until the person chooses. */
+/** A tab with several parts. The first one shows until the person chooses another. */
 export const inParts = (name: string, parts: Record<string, Part>) => {
   const chosen = ownState(name, () => ({ part: Object.keys(parts)[0] }))
   const enter = () => parts[chosen.part].enter()

@@ -26,6 +26,6 @@ const people: ConsolePart = {
   }),
 }
 
-// Whoever runs the platform finds its people below "Plataforma".
+// SuperAdmins have this as a part of "Plataforma".
 consoleTabs.add({ ...people, order: 30, when: role => role !== 'superadmin' })
 platformParts.add({ ...people, order: 50 })

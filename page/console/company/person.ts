@@ -5,7 +5,7 @@ import { html } from '../../kernel/markup'
 import { coopInitials } from '../../kernel/person'
 import { papelLabel } from './role'
 
-/** One person always has the same colour. */
+/** The hue of a person's badge, always the same for the same text. */
 const hueOf = (text: string) => {
   let hue = 0
   for (let at = 0; at < text.length; at++) hue = (hue * 31 + text.charCodeAt(at)) % 360
@@ -18,7 +18,7 @@ export const avatarIniciais = (who: string) => {
   return html`<span class="face who-badge" style="--who: hsl(${hueOf(text)} 52% 46%)" data-initials=${coopInitials(text)} aria-hidden="true"></span>`
 }
 
-/** Who or what a row of a list is about; `open` leads to more. Only people have a badge. */
+/** The first cell of a row: a person with a badge, or a record without one (''). A click runs `open`. */
 export const who = (badge: string, name: string, note?: string, open?: () => unknown) => {
   const text = html`${badge && avatarIniciais(badge)}<span><b class="cut">${name}</b><small class="cut">${note}</small></span>`
   return open

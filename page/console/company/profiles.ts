@@ -18,7 +18,7 @@ import { exceptionsForm } from './switches'
 
 const open = ownState('openProfile', () => ({ role: 'member' as Role }))
 
-/** All others belong to no organisation, or to the whole platform. */
+/** The roles within an organisation, for which it can set limits. */
 const ROLES_WITH_PROFILE: Role[] = ['orgadmin', 'member']
 
 const loadProfiles = async () => {
@@ -40,7 +40,7 @@ const profileForm = (orgId: string, all: RoleProfiles) => {
     profile.work.run(async () => {
       const { before } = profile
       const sent = structuredClone(profile.now)
-      // Another administrator may have switched something since this was opened.
+      // Another admin may have changed an integration since the form was opened.
       await limits.load()
       await change(saveRoleProfile, {
         orgId,
@@ -48,7 +48,7 @@ const profileForm = (orgId: string, all: RoleProfiles) => {
         grants: changed(before.grants, sent.grants),
         features: changedIn(limits.value?.roleFeatures[role] ?? {}, before.features, sent.features),
       })
-      // What was saved is what shows: the company's cap may have lowered it.
+      // Loads what was really saved: the organisation's ceiling may have lowered it.
       await limits.load()
       profile.settle(sent, limits.failure ? sent : stored(limits.value!))
       return { text: t('Perfil salvo.'), look: 'says-good' }
@@ -70,7 +70,7 @@ const profileForm = (orgId: string, all: RoleProfiles) => {
   </form>`
 }
 
-/** Where a SuperAdmin chooses among several organisations; nothing for everybody else. */
+/** Lets a SuperAdmin choose among several organisations. Nothing for everybody else. */
 export const organisationChoice = (choose: () => unknown) => {
   const all = seenOrganisations()
   if (!seesPlatform() || all.length < 2) return nothing
@@ -94,7 +94,7 @@ const chooser = ({ perfis }: RoleProfiles) => html`<nav class="profile-list">
   <p class="console-note">Cargos personalizados ainda não existem — hoje são estes dois.</p>
 </nav>`
 
-/** What each role of an organisation may use. */
+/** The limits of each role in an organisation. */
 const view = (bar: unknown) => html`
   <header class="row console-head"><h2>Perfis e cotas</h2>${organisationChoice(loadProfiles)} ${bar}</header>
   ${organisations.view(() => {

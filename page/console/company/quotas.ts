@@ -14,8 +14,8 @@ const LARGEST = 1e12
 const wholeNumber = (typed: unknown) => Math.min(Math.max(Math.trunc(Number(typed)) || 0, 0), LARGEST)
 
 /**
- * Quotas to be edited: a row for each text API, and one for pictures, whichever API draws them. What somebody sets stands in
- * `grants` at once. A row that nobody touches stays out of it, and shows what holds without one, as `below` says.
+ * A form for quotas, with a row for each text API and one for the pictures of all APIs. Changes go into `grants` at once. A row
+ * that nobody has changed isn't added there, and shows the inherited quota from `below`.
  */
 export const quotaForm = (grants: Grants, apis: QuotaApi[], below: Grants = {}) => {
   const row = (

@@ -1,4 +1,4 @@
 import { inTab } from '../../kernel/kept'
 
-/** The tab that a reload of this browser tab comes back to. */
+/** The tab of the console that a reload opens again. */
 export const resume = inTab('vx_resume_admin')

@@ -2,7 +2,7 @@ import type { Role } from '../../../common/invites'
 import { fmtNumber, t } from '../../kernel/language'
 import { accountState, state } from '../../kernel/state'
 
-/** A SuperAdmin looks at the program as somebody of an organisation. */
+/** As whom a SuperAdmin is viewing the program. */
 export interface ViewAs {
   role: 'orgadmin' | 'member'
   orgId: string
@@ -16,14 +16,14 @@ declare module '../../kernel/state' {
 }
 accountState(() => ({ viewAs: null }))
 
-/** The role whose screens and buttons show: the account's own, or the one that a SuperAdmin tries out. */
+/** The role whose screens and buttons show: the account's own, or the one as which a SuperAdmin views the program. */
 export const shownRole = () => (state.viewAs?.role ?? state.adminRole) as Role | ''
 export const seesPlatform = () => shownRole() === 'superadmin'
-/** Who looks as somebody of one organisation sees what is of that one. */
+/** Whether a record shows. As somebody in an organisation, a SuperAdmin only sees the records of that one. */
 export const isSeen = ({ orgId }: { orgId?: string | null }) => !state.viewAs || orgId === state.viewAs.orgId
 export const mayOpenConsole = () => ['superadmin', 'orgadmin'].includes(shownRole())
 
-/** The organisation to name to the service: the one that a SuperAdmin looks at, or has chosen. Who runs one never names it. */
+/** The `Scope` of a request: what a SuperAdmin views or has chosen. Organisations' admins leave it out. */
 export const viewedScope = (chosen?: string | null) => {
   const orgId = state.viewAs?.orgId ?? (seesPlatform() && chosen)
   return orgId ? { orgId } : {}
@@ -38,7 +38,7 @@ const LABELS: Record<string, string> = {
 
 export const papelLabel = (role?: string | null) => (role ? t(LABELS[role] ?? role) : '—')
 
-/** A count in few signs. */
+/** A number in short form, such as "1,2k". */
 export const fmtNum = (count: unknown) => {
   const n = Number(count) || 0
   if (n >= 1_000_000) return `${fmtNumber(n / 1_000_000, 1)}M`

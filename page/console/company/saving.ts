@@ -4,9 +4,9 @@ import { sure } from '../../kernel/dialog'
 import { t } from '../../kernel/language'
 
 /**
- * Saves a record that somebody has written, made from what stood there `before`. What others have changed in it since stands
- * too; where they have changed the same, the person reads theirs and decides. Answers what is stored then; null when they
- * keep it as it is.
+ * Saves a record (`mine`) that the person has edited, beginning with `before`. Changes that others have made to it since then are
+ * kept. If they have changed the same field, the person sees their version, as `told` describes it, and decides. Resolves to what
+ * is stored in the end, or to null if the person keeps the others' version.
  */
 export const saveOver = async <T extends object>(
   before: T,

@@ -11,7 +11,7 @@ export interface Integration {
   label: string
 }
 
-/** Allowed or blocked, in a box to tick. What somebody changes stands in `switches` at once. */
+/** Binds a checkbox to an integration: ticked means allowed. Changes go into `switches` at once. */
 export const switchBox = (switches: Switches, id: string, then?: () => unknown) => {
   const all = switches as Record<string, boolean | undefined>
   const now = { allowed: all[id] !== false }
@@ -21,7 +21,7 @@ export const switchBox = (switches: Switches, id: string, then?: () => unknown) 
   })
 }
 
-/** The same for everybody whom it is about. */
+/** A checkbox for each integration. */
 export const switchesForm = (switches: Switches, integrations: Integration[]) => html`<div class="switches">
   ${integrations.map(({ id, label }) => tick(switchBox(switches, id), t(label)))}
   ${integrations.length ? '' : html`<p class="muted">Nenhuma integração disponível.</p>`}
@@ -30,7 +30,7 @@ export const switchesForm = (switches: Switches, integrations: Integration[]) =>
   </p>
 </div>`
 
-/** Exceptions from what the layer below says, which `inherit` names. What somebody changes stands in `switches` at once. */
+/** Lets each integration be on, off or inherited, which `inherit` labels. Changes go into `switches` at once. */
 export const exceptionsForm = (switches: Switches, integrations: Integration[], inherit: string) => {
   const all = switches as Record<string, boolean | undefined>
   return html`<div class="switches lined">

@@ -2,23 +2,23 @@ import type { Role } from '../../../common/invites'
 import type { IconName } from '../../kernel/icon'
 import { newTable, type Row } from '../../kernel/table'
 
-/** A part of the console: it asks for what it shows at each visit. */
+/** A page of the console: a tab, or a part of the tab "Plataforma". */
 export interface ConsolePart extends Row {
   /** Portuguese; translated when shown. */
   label: string
   icon: IconName
-  /** Runs at each visit. */
+  /** Loads the data. It runs at each visit. */
   enter?: () => unknown
   view: () => unknown
 }
 
-/** A tab stands in the console's sidebar. */
+/** A tab in the console's side bar. */
 export interface ConsoleTab extends ConsolePart {
-  /** Whether somebody of this role sees it. Without a word, everybody does who may open the console. */
+  /** Whether people with this role see the tab. If absent, all who may open the console do. */
   when?: (role: Role | '') => boolean
 }
 
 export const consoleTabs = newTable<ConsoleTab>()
 
-/** What only a SuperAdmin has, below the tab "Plataforma". */
+/** The parts of the tab "Plataforma", which only SuperAdmins have. */
 export const platformParts = newTable<ConsolePart>()

@@ -6,17 +6,17 @@ import { html } from '../../kernel/markup'
 import type { QuotaApi } from './quotas'
 import { fmtNum } from './role'
 
-/** What an API among some figures is called. */
+/** The name of an API in statistics. */
 export const apiName = (id: string, names: Record<string, string>) =>
   id === OWN_APIS ? t('APIs das próprias pessoas') : (names[id] ?? id)
 
 const clock = inLocale(locale => new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit' }))
 
-/** When the days end by which everything is counted, on the person's own clock: midnight UTC. */
+/** Says when a day ends in the statistics: midnight UTC, in the reader's own time zone. */
 export const dayEnds = () =>
   t('O dia termina às {hora}.', { hora: clock().format(new Date().setUTCHours(24, 0, 0, 0)) })
 
-/** What somebody used of each API: of those that they have, and of those that they had. */
+/** A person's usage of each API, including those that they no longer have. */
 export const usageTable = ({ hoje, semana, nomes }: UserUsage, apis: QuotaApi[]) => {
   const names = new Map([
     ...[...Object.keys(semana), ...Object.keys(hoje)].map(id => [id, apiName(id, nomes)] as const),

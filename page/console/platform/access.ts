@@ -14,7 +14,7 @@ import { platformParts } from '../company/tabs'
 const roles = newSource('role-features', () => ask(readRoleFeatures, {}))
 const limits = newSource('limits', () => ask(readSettings, {}))
 
-/** Saves a form, shows what stands there now, and leaves word that it did. */
+/** Saves a form, loads what is stored now, and shows `done` beside the button. */
 const save = <T extends object>(
   { load }: Source<unknown>,
   form: Edited<T>,

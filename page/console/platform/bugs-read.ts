@@ -5,7 +5,7 @@ import { askReports, type BugReport, REPORTS } from '../../reports/report'
 
 const text = v.fallback(v.string(), '')
 
-/** What the inbox shows. Anybody signed in may have written it, so that nothing of it is sure to be there. */
+/** A report as the inbox shows it. Anybody who is signed in can write one, so any field may be missing or wrong. */
 const Bug = v.object({
   uid: text,
   email: text,
@@ -31,22 +31,22 @@ export const readBugs = async (): Promise<Bug[]> => {
   const { live, at } = await reader()
   const ids = Object.keys((await askReports('GET', { shallow: 'true' })) ?? {})
   const read = async (id: string) => {
-    // The picture stays away: by its name, it stands between the address and all other fields.
+    // Loads everything but the picture. By key, `img` comes after `email` and before all other fields.
     const others = live.query(at(id), live.orderByKey(), live.startAfter('img'))
     const [email, rest] = await Promise.all([live.get(at(`${id}/email`)), live.get(others)])
     return { id, ...v.parse(Bug, { ...rest.val(), email: email.val() }) }
   }
-  // Names tell the time, and whoever makes up one of a later time doesn't stand before all reports to come.
+  // Ids begin with the time. A made-up id from the future counts as the oldest, or it would hide all later reports.
   const next = live.push(at('')).key!
   const [past, madeUp] = [ids.filter(id => id < next), ids.filter(id => id >= next)]
   const bugs = await Promise.all([...madeUp, ...past.sort()].slice(-MOST).map(read))
   return bugs.sort((one, other) => other.ts - one.ts)
 }
 
-/** Nothing else is shown as a picture. */
+/** The only addresses that are accepted as pictures. */
 const PICTURE = /^data:image\/(?:png|jpe?g|webp|gif);base64,[A-Za-z0-9+/]+={0,2}$/
 
-/** It weighs more than all the rest. Null when there is none. */
+/** The picture of a report, which is larger than all the rest of it. Null if there is none. */
 export const readPicture = async (id: string) => {
   const { live, at } = await reader()
   const img = (await live.get(at(`${id}/img`))).val()

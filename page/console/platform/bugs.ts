@@ -26,7 +26,7 @@ const picture = (id: string) => {
   return failure ? wordButton(t('Tentar novamente'), load, 'small quiet') : ''
 }
 
-/** Changes a report where it lies, and shows what lies there then. */
+/** Waits for a change to a report, then loads all reports again. If the change fails, runs `undo`. */
 const change = async (work: Promise<unknown>, undo = () => {}) => {
   try {
     await work

@@ -24,12 +24,12 @@ test.each([
   [{ nome: 'a' }, 'Preencha nome'],
   [{ nome: 'a', command: 'npx', url: 'https://a.com' }, 'Use comando OU'],
   [{ nome: 'a', url: 'http://a.com' }, 'Endereço distribuído'],
-])('%o is no server to distribute', (fields, text) => {
+])('%o is refused as a server to distribute', (fields, text) => {
   const none = { nome: '', descricao: '', url: '', command: '', args: '', env: '' }
   expect(() => serverOf({ ...none, ...fields })).toThrow(text)
 })
 
-test('a recipe replaces the server of the same name in its place, and keeps what people read of it', () => {
+test('a recipe replaces the server of the same name, and keeps its position and description', () => {
   const other = { ...files, nome: 'outro' }
   const recipe = [
     { nome: 'arquivos', descricao: '', url: 'https://arquivos.exemplo.com/mcp' },
@@ -42,7 +42,7 @@ test('a recipe replaces the server of the same name in its place, and keeps what
   ])
 })
 
-test('of two servers with one name, the one that is meant is changed or goes', () => {
+test('of two servers with the same name, the right one is changed or removed', () => {
   const second = { ...files, command: 'uvx' }
   const list = [files, second]
   expect(placed(list, { ...second, descricao: 'Outros' }, structuredClone(second))).toEqual([

@@ -2,7 +2,7 @@ import type { DistributedServer } from '../../../common/mcp/servers'
 import { t } from '../../kernel/language'
 import { mcpTokenizar, type RecipeEntry, variablesIn } from '../../mcp/servers/recipe'
 
-/** A server as it stands in the fields of a form. */
+/** A server as text, in the fields of a form. */
 export interface Fields {
   nome: string
   descricao: string
@@ -22,7 +22,7 @@ export const fieldsOf = ({ args, env, ...rest }: DistributedServer): Fields => (
     .join('\n'),
 })
 
-/** The server that the fields tell. What of `before` nobody touched stays as it was, whether or not a line of text can say it. */
+/** Reads a server from the fields. Arguments and variables that weren't edited come from `before`: text can't express all. */
 export const serverOf = (typed: Fields, before?: DistributedServer): DistributedServer => {
   const [nome, descricao, url, command] = [typed.nome, typed.descricao, typed.url, typed.command].map(one => one.trim())
   if (!nome || !(command || url)) throw new Error(t('Preencha nome e comando (local) ou endereço https:// (nuvem).'))
@@ -39,14 +39,14 @@ export const serverOf = (typed: Fields, before?: DistributedServer): Distributed
   }
 }
 
-/** Where a server stands. Two may have one name, by which it is known if another window changed it since. */
+/** The index of exactly this server, as two may have the same name. If another window has changed it, the name has to do. */
 const placeOf = (list: DistributedServer[], server: DistributedServer) => {
   const text = JSON.stringify(server)
   const at = list.findIndex(one => JSON.stringify(one) === text)
   return at < 0 ? list.findIndex(({ nome }) => nome === server.nome) : at
 }
 
-/** The list with the server in the place of that one, or of one that is called the same, or at its end. */
+/** Returns the list with `server` in the place of `old`, or at the end if `old` isn't listed. */
 export const placed = (list: DistributedServer[], server: DistributedServer, old = server) => {
   const at = placeOf(list, old)
   return at < 0 ? [...list, server] : list.with(at, server)
@@ -57,7 +57,7 @@ export const without = (list: DistributedServer[], server: DistributedServer) =>
   return list.filter((_, place) => place !== at)
 }
 
-/** The list with the servers of a recipe. One that has the name of a listed server takes its place. */
+/** Returns the list with the servers of a recipe, which replace those with the same names. */
 export const withRecipe = (list: DistributedServer[], recipe: RecipeEntry[]) =>
   recipe.reduce((next, { nome, descricao, url = '', command = '', args = [], env = {} }) => {
     const known = next.find(one => one.nome === nome)?.descricao ?? ''

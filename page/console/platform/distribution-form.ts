@@ -91,7 +91,7 @@ const pasted = (form: ServerForm) => html`<div>
   </p>
 </div>`
 
-/** What a server is, pasted as its documentation tells it or field by field. */
+/** The form for a server: a pasted recipe, or separate fields. */
 export const mcpAdmFormHtml = (form: ServerForm) => {
   const choose = (mode: ServerForm['mode']) => {
     form.mode = mode

@@ -16,10 +16,10 @@ export type Scope = 'global' | 'org'
 
 type Change = (list: DistributedServer[]) => DistributedServer[]
 
-/** The one form that may be open. */
+/** The form that adds or edits a server. Only one is open at a time. */
 export interface ServerForm {
   scope: Scope
-  /** The listed server that is changed; none for a new one. */
+  /** The listed server that is being edited; absent for a new one. */
   server?: DistributedServer
   mode: 'json' | 'campos'
   recipe: string
@@ -34,7 +34,7 @@ export const chosen = () =>
     /** The organisation that a SuperAdmin chose; empty for their own. */
     orgId: '',
     form: null as ServerForm | null,
-    /** Whom the recommended servers go to at a click. */
+    /** Who gets a recommended server after a click on it. */
     scope: 'global' as Scope,
   }))
 
@@ -62,23 +62,23 @@ export const mcpAdmCancelarEd = () => {
 export const mcpAdmTrocarOrg = () => {
   const now = chosen()
   now.form = null
-  // Whoever gives a server before the answer comes gives it to the one that they chose.
+  // Set before the response arrives: a server that is added meanwhile has to go to the organisation just chosen.
   distribution.value = { ...distribution.value!, orgId: now.orgId || null, org: [] }
   return distribution.load()
 }
 
-/** One after the other, each from the list as it is by then: the click before or another window may have changed it. */
+/** Runs changes one after the other, each on the latest list: an earlier click or another window may have changed it. */
 const inOrder = newLine()
 
-/** Gives people another list, and answers whether the service took it. */
+/** Changes the list of distributed servers, and resolves to whether that worked. */
 export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> => {
   const { orgId } = distribution.value!
-  const of = scope === 'org' && orgId ? { orgId } : {}
+  const place = scope === 'org' && orgId ? { orgId } : {}
   return inOrder(async () => {
     try {
-      const { [scope]: now } = await ask(readDistribution, of)
-      await change(saveDistribution, { scope, ...of, servers: changed(now) })
-      // The lists on screen may be others by now.
+      const { [scope]: now } = await ask(readDistribution, place)
+      await change(saveDistribution, { scope, ...place, servers: changed(now) })
+      // Another organisation's list may show by now.
       await distribution.load()
       coopToast(t('Distribuição MCP salva.'))
       return true
@@ -89,7 +89,7 @@ export const mcpAdmGravar = (scope: Scope, changed: Change): Promise<boolean> =>
   })
 }
 
-/** What saving the form does to the list of its scope. */
+/** The change that saving the form makes to the list of its scope. */
 const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
   if (mode === 'json') {
     const entries = mcpParseJsonConfig(recipe)
@@ -97,7 +97,7 @@ const changeOf = ({ mode, recipe, fields, server }: ServerForm): Change => {
   }
   const next = serverOf(fields, server)
   return list => {
-    // Of two with one name, people get only the first.
+    // Of two servers with the same name, people would only get the first.
     const isTaken = next.nome !== server?.nome && list.some(({ nome }) => nome === next.nome)
     if (isTaken) throw new Error(t('já existe um servidor com este nome'))
     return placed(list, next, server)
@@ -121,5 +121,5 @@ export const mcpAdmSalvar = async (form: ServerForm) => {
   redraw()
 }
 
-/** Whoever runs one organisation gives to its people alone. */
+/** Who gets recommended servers. From an organisation's admin, only its own people do. */
 export const mcpAdmCatEscopoEfetivo = (): Scope => (seesPlatform() ? chosen().scope : 'org')

@@ -10,7 +10,7 @@ import { type Analysis, analysisView, findAnalysis } from '../../knowledge/viewe
 import { change } from '../company/change'
 import { saveOver } from '../company/saving'
 
-/** What a document taught, to be read, and rewritten by those who may. */
+/** Opens a dialog with the analysis of a document, which people can edit if they may change the document. */
 export const akbOpenDoc = async (projectId: string, doc: KnowledgeDocument, edit = false) => {
   const base = { scope: 'project', projectId } as const
   let analysis: Analysis | undefined

@@ -12,8 +12,8 @@ import { state } from '../../kernel/state'
 import { platformParts } from '../company/tabs'
 
 /**
- * The page as it may show in a frame: in the program's light, without scripts, and what it links to opens in a tab of its
- * own. What stands before a page counts as its beginning.
+ * Prepares a page for the frame: as dark as the program, without scripts, and with links that open in new tabs. Browsers treat
+ * what is put before the page's own `<html>` as a part of it.
  */
 const framed = (page: string) =>
   `<!doctype html><html class="${state.look.dark ? 'dark' : ''}">
@@ -39,7 +39,7 @@ platformParts.add({
   view: () =>
     documentation.view(text => {
       const page = framed(text)
-      // The page covers the line once it is there.
+      // Once the page has loaded, it covers this line.
       return html`<div class="console-card documentation">
         <p class="row console-wait" aria-hidden="true">${spinner()} Carregando...</p>
         ${keyed(page, previewFrame(page, false))}

@@ -16,7 +16,7 @@ import { adminKnowledgeManage, organisationBase, sharesBases, shortDate } from '
 
 const summary = newSource('knowledge', () => ask(knowledgeSummary, {}).then(({ projects }) => projects))
 
-/** Does something with a project, and shows what came of it. */
+/** A click handler that changes a project, and then loads the summary again. */
 const acting =
   <About extends unknown[]>(work: (...about: About) => Promise<unknown>, ...about: About) =>
   async () => {
@@ -69,7 +69,7 @@ const none = () => html`<div class="console-card empty no-bases">
   ${icon('brain')}
   <strong>Nenhuma base de conhecimento criada ainda.</strong>
   <p class="muted">${
-    // A SuperAdmin who belongs to no organisation makes them for themselves.
+    // A SuperAdmin without an organisation creates projects for themselves.
     seesPlatform() && state.kbScope === 'user'
       ? t('Crie o primeiro projeto para organizar sua base pessoal.')
       : t('Crie um projeto para a equipe começar a compartilhar documentos.')

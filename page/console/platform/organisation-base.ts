@@ -17,15 +17,15 @@ import { withVersions } from '../../knowledge/versions'
 import { refuseWhileLooking } from '../company/change'
 import { akbOpenDoc } from './document'
 
-/** The project whose documents the console shows; the first one until somebody chose. */
+/** The project whose documents show; '' for the first one, until the admin chooses. */
 const open = ownState('consoleProject', () => ({ projectId: '' }))
 
-/** The most that the service takes, in MB. */
+/** The largest file that the service accepts, in MB. */
 const MOST = 12
 
 /**
- * Colleagues share bases; what people keep for themselves is looked after in their settings. Whoever looks at the program as
- * somebody of another organisation would see their own here.
+ * Whether the organisation has bases to manage here. People manage personal ones in their settings. While a SuperAdmin views the
+ * program as somebody else, the bases would be the SuperAdmin's own, so none show.
  */
 export const sharesBases = () => shared().length > 0 && !state.viewAs
 
@@ -49,7 +49,7 @@ const addFile = async (event: Event, added: () => unknown) => {
   if (source && (await analyse(null, source, place))) added()
 }
 
-/** The documents on their way into a base. */
+/** The documents that are being added to a base. */
 const arrivals = (projectId: string) =>
   analysesOf(null)
     .filter(({ place }) => place.scope === 'project' && place.projectId === projectId)
@@ -96,7 +96,7 @@ const card = (about: string, rest?: unknown) => html`<section class="console-car
 /** The documents of one of the organisation's bases. `added` runs when there is a new one. */
 export const organisationBase = (added: () => unknown) => {
   if (!sharesBases()) {
-    // Whoever runs the platform sees the bases of others, and may have none in their own organisation.
+    // A SuperAdmin sees other organisations' bases above, and may have none in their own.
     return state.kbScope === 'org' && !state.viewAs
       ? card(t('Nenhuma base da empresa ainda. Crie um projeto na aba "Conhecimento" para começar.'))
       : ''

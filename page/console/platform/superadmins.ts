@@ -24,7 +24,7 @@ const promote = async (event: SubmitEvent) => {
 
 const replayWizard = async () => (await import('../../onboarding/wizard')).openWizard(true)
 
-/** The tour shows the program itself, and leads back here. */
+/** Starts the tour, which leaves the console and returns to it at the end. */
 const replayTour = async () => (await import('../../onboarding/tour')).startTour(() => openAdminConsole('plataforma'))
 
 platformParts.add({

@@ -15,8 +15,8 @@ import { seesPlatform, viewedScope } from '../company/role'
 import { choicesByMode, modeTable } from './modes'
 
 /**
- * The model APIs of the platform, or of the organisation that the person runs. `builtIn` are those of the platform that the
- * service's own settings define, by id, with whether they have a key.
+ * The model APIs of the platform, or of the admin's organisation. `builtIn` tells, by id, whether the APIs from the service's
+ * environment variables have a key.
  */
 const apis = newSource('apis', async () => {
   const [all, builtIn] = await Promise.all([
@@ -26,7 +26,7 @@ const apis = newSource('apis', async () => {
   return { ...all, builtIn: builtIn as Record<string, boolean> }
 })
 
-/** Some answer without a key too, and miss nothing. */
+/** Says whether an API has a key. `isNeeded` is false for APIs that also work without one. */
 export const keyState = (hasKey: boolean, isNeeded = true) =>
   html`<span class="state ${hasKey || !isNeeded ? '' : 'off'}">${hasKey ? t('com chave') : t('sem chave')}</span>`
 
@@ -44,7 +44,7 @@ const list = newApiList({
   end: ({ hasKey }) => keyState(hasKey),
 })
 
-// An open console shows the lists of now. What is being typed stays, and so does everything where they can't be asked.
+// Updates an open console after the APIs have changed. What is being typed stays. If the request fails, so do the old lists.
 onCatalogo(async registry => {
   const { value } = apis
   if (!registry || !value || state.view !== 'console') return
@@ -69,7 +69,7 @@ const lent = (inherited: ModelProvider[]) => html`
     )}
   </div>`
 
-/** Whether the APIs of the service's own settings can be asked. */
+/** Shows which APIs from the service's environment variables have a key. */
 const keys = (builtIn: Record<string, boolean>, providers: ModelProvider[]) => html`
   <header class="console-part">
     <h2>Chaves built-in</h2>

@@ -10,19 +10,19 @@ import { organisations, seenOrganisations } from '../company/lists'
 import { longTable } from '../company/table'
 import { openOrganisationApps, teamAccount } from './task-apps'
 
-/** The tool whose connections show, and the companies that were asked for theirs since. */
+/** The project tool whose connections show, and the organisations whose connections were loaded for it. */
 const shown = ownState('teamAccounts', () => ({ app: TASK_APPS[0], asked: new Set<string>() }))
 
-/** As many companies are asked about at once. */
+/** Limits how many connections load at the same time. */
 const lanes = [newLine(), newLine(), newLine()]
 
-/** Shows a tool. What was known stays until its answer comes. */
+/** Shows the connections to a tool. Those that were loaded before show until they are loaded again. */
 const pick = (app: TaskApp) => {
   Object.assign(shown, { app, asked: new Set() })
   redraw()
 }
 
-/** Asks once how a company stands whose row shows: there may be thousands. */
+/** Loads an organisation's connection when its row first shows: there may be thousands. */
 const look = (orgId: string) => {
   const { app, asked } = shown
   if (asked.has(orgId)) return

@@ -20,19 +20,19 @@ import { editedAs } from '../company/edited'
 import { seesPlatform, viewedScope } from '../company/role'
 import { saveOver } from '../company/saving'
 
-/** The organisation whose instructions a SuperAdmin writes; empty for the platform's. */
+/** The organisation whose instructions a SuperAdmin edits; empty for the platform's. */
 export const chosen = ownState('instructions', () => ({ orgId: '' }))
 
 const scope = () => viewedScope(chosen.orgId)
 
-/** What is stored. Only organisations have a profile; a text tells why theirs can't be shown. */
+/** The stored instructions. `company` is the organisation's profile, or a text if that failed to load; null for the platform. */
 export const instructions = () => {
-  const of = scope()
+  const place = scope()
   const isPlatform = seesPlatform() && !chosen.orgId
   return newSource(`instructions/${chosen.orgId}`, async () => {
     const [{ texto, ativo, herdado }, company] = await Promise.all([
-      ask(readInstructions, of),
-      isPlatform ? null : ask(readProfile, of).catch(error => (error as Error).message),
+      ask(readInstructions, place),
+      isPlatform ? null : ask(readProfile, place).catch(error => (error as Error).message),
     ])
     return { text: { texto, ativo }, herdado, company }
   })
@@ -48,13 +48,13 @@ export const enterInstructions = () => {
 
 export const salvarPerfilEmpresa = () => {
   const form = profileForm()
-  const of = scope()
+  const place = scope()
   return form.work.run(async () => {
     const sent = structuredClone(form.now)
     const saved = await saveOver(
       form.before,
       sent,
-      (profile, from) => change(saveProfile, { ...profile, from, ...of }),
+      (profile, from) => change(saveProfile, { ...profile, from, ...place }),
       ({ site, setor, tamanho, times }) =>
         [site, setor, tamanho, times.map(one => t(one)).join(', ')].filter(Boolean).join('\n'),
     )
@@ -64,7 +64,7 @@ export const salvarPerfilEmpresa = () => {
   })
 }
 
-/** Writes a first version into the form. The person reads it, and saves it or not. */
+/** Has the service draft instructions, and adds the draft to the form. Nothing is saved yet. */
 export const sugerirInstrucoes = (nome: string) => {
   const text = textForm()
   const form = profileForm()
@@ -85,21 +85,21 @@ export const sugerirInstrucoes = (nome: string) => {
 export const salvarAdminPrompt = () => {
   const form = textForm()
   const { load } = instructions()
-  const of = scope()
+  const place = scope()
   return form.work.run(async () => {
     const { featuresEpoch: epoch } = state
     const typed = { ...form.now }
     const saved = await saveOver(
       form.before,
       { ...typed, texto: typed.texto.trim() && typed.texto },
-      (text, from) => change(saveInstructions, { ...text, from, ...of }),
+      (text, from) => change(saveInstructions, { ...text, from, ...place }),
       ({ texto }) => texto,
     )
     if (!saved) return undefined
     form.settle(typed, saved)
-    // They reach the conversations of this page at once.
+    // This page's conversations use the new instructions at once.
     if (epoch === state.featuresEpoch) await invalidateUserFeatures()
-    // Without any, something else holds in their place.
+    // If the text was removed, the inherited one applies, which has to be loaded.
     await load()
     const { texto, ativo } = saved
     if (!texto) return { text: t('Instruções removidas.') }

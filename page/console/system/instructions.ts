@@ -21,7 +21,7 @@ import {
   textForm,
 } from './instructions-form'
 
-/** Who uses the platform; no rights come with a team. */
+/** The teams that an organisation can tick. They only describe it, and give nobody any rights. */
 const TIMES_SUGERIDOS = [
   'Design',
   'Marketing',
@@ -37,7 +37,7 @@ const TIMES_SUGERIDOS = [
 
 const LONGEST = 4000
 
-/** While one of them is worked on, nothing else begins: a draft changes the text. */
+/** Whether one of the forms is busy, which disables the buttons of both: a draft changes the text of the other. */
 const isBusy = () => profileForm().work.busy || textForm().work.busy
 
 const profile = ({ nome, perfil: stored }: { nome: string; perfil: OrganisationProfile }) => {
@@ -124,7 +124,7 @@ const text = ({ text: stored, herdado, company }: NonNullable<ReturnType<typeof 
   </form>`
 }
 
-/** There may be thousands of organisations, and a key typed below draws the page again. */
+/** The list of scopes, cached by `guard`: there may be thousands of organisations, and each keystroke redraws the page. */
 const scopeChoice = () => {
   const { orgId: now } = chosen
   const choices = () => [

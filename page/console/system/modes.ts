@@ -18,7 +18,7 @@ const modes = (): { name: AiMode; label: string }[] => [
   ...aiModes.rows,
 ]
 
-/** The AI for each kind of work, for everybody who chose none. */
+/** The default AI for each mode, for people who haven't chosen one. */
 export const choicesByMode = newSource('choices-by-mode', () => ask(readPlatformChoices, viewedScope()))
 
 const attemptInOrder = newAttempts()
@@ -31,7 +31,7 @@ const save = async (mode: AiMode, choice: AiModeChoice) => {
   void invalidateUserFeatures()
 }
 
-/** A choice that reads like the text around it. */
+/** Makes a `select` look like the text around it. */
 const inText = (list: unknown, isChosen: boolean) =>
   html`<span class="choice ${isChosen ? '' : 'muted'}">${list}${icon('chevron-down')}</span>`
 

@@ -21,7 +21,7 @@ const KINDS: Record<SearchProvider['kind'], string> = { tavily: 'Tavily', keenab
 
 const search = newSource('search', async () => (await ask(listSearch, {})).providers)
 
-/** A new service, or one that is there with its key left as it is. */
+/** Opens the form for a new search service, or for an existing one, which keeps its key if none is typed. */
 const adminEditSearch = (record?: SearchProvider) => {
   const work = newWork()
   const chosen = { kind: record?.kind ?? SEARCH_KINDS[0] }
@@ -90,7 +90,7 @@ const adminDeleteSearch = async ({ id }: SearchProvider) => {
   if (await attempt(() => change(deleteSearch, { id }))) await search.load()
 }
 
-/** Keenable also answers without a key, though less often. */
+/** A search service. Keenable also works without a key, with a lower limit. */
 const row = (record: SearchProvider) => {
   const name = record.label || record.id
   return html`<tr>

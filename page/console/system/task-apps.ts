@@ -12,7 +12,7 @@ import { formButtons, newWork, spins, workFailure } from '../../kernel/work'
 import { accountName, credentialFields, type TaskApp, taskAppButtons, typedCredentials } from '../../tasks/apps'
 import { change } from '../company/change'
 
-/** How an organisation's account of a tool stands. */
+/** The state of an organisation's account at a project tool. */
 export const teamAccount = (orgId: string, { id: provider }: TaskApp) =>
   newSource(`team/${provider}/${orgId}`, () => ask(integrationStatus, { orgId, provider }))
 
@@ -24,7 +24,7 @@ const status = ({ value: account, failure }: ReturnType<typeof teamAccount>) => 
   return html`<p>${icon('circle-check', 'says-good')} <span>${before}<b>${accountName(account.username)}</b>${after}</span></p>`
 }
 
-/** Where an organisation gets the accounts that its people make tasks with. Without an `app` the person picks one first. */
+/** Opens the dialog for an organisation's accounts at project tools, with which its members create tasks. */
 export const openOrganisationApps = ({ orgId, name }: Pick<Organisation, 'orgId' | 'name'>, app?: TaskApp) => {
   let work = newWork()
   const pick = (next: TaskApp) => {

@@ -5,7 +5,7 @@ import { ownState, state } from '../../kernel/state'
 import { bannerOff } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
-/** The guest has put the reminder of their temporary access away. */
+/** Whether the guest has closed the reminder that their access is temporary. */
 const own = ownState('guestBanner', () => ({ isOff: !!bannerOff.get() }))
 
 export const showBanner = (shown = true) => {
@@ -14,7 +14,7 @@ export const showBanner = (shown = true) => {
   redraw()
 }
 
-/** Tells a guest how long they may stay, and how to stay for good. */
+/** Reminds guests that their access is temporary, and offers them an account. */
 export const banner = () => {
   const user = state.currentUser
   if (!user?.guest || own.isOff || state.gate.shown) return nothing
@@ -25,7 +25,7 @@ export const banner = () => {
     </p>
     <div class="row">
       ${
-        // Only a room makes a guest a member.
+        // The service only makes members of guests who have been in a room.
         state.threads.some(({ coopRoom }) => coopRoom)
           ? html`<button class="btn go small" id="coopGuestUpgradeBtn" @click=${coopGuestOpenUpgrade}>Criar minha conta</button>`
           : nothing

@@ -10,7 +10,7 @@ import { finishUpgrade } from './upgrade'
 const guests = {
   /** Whether this person is a guest who may only read now. */
   coopGuestLockAtivo,
-  /** A guest whose time is over: opens the invitation to make an account again, and answers true. */
+  /** Whether this person is a guest who may only read now. If so, it also offers them an account. */
   coopGuestBloqueiaPrompt,
 }
 
@@ -26,10 +26,10 @@ services.guests = guests
 frame.float.add({ name: 'guests', order: 10, view: () => (isMobileLayout() ? nothing : banner()) })
 conversationHead.add({ name: 'guests', view: () => (isMobileLayout() ? banner() : nothing) })
 
-// Before anybody asks what the account may use.
+// First of all: the upgrade changes what the account may use.
 onAccount({
   name: 'guests',
   order: 5,
-  // Until it succeeds they stay a guest, and the next start tries again.
+  // If it fails, this person stays a guest, and the next start tries again.
   begin: user => finishUpgrade(user).catch(error => console.warn('[Velmora] Conta de convidado:', error)),
 })

@@ -11,23 +11,23 @@ import { showBanner } from './banner'
 import { roomToJoin } from './tab'
 import { coopGuestOpenUpgrade } from './upgrade'
 
-/** The participant whose guest this person is, once the service has said so: who let them in, whoever leads the room now. */
+/** The participant who admitted this guest, as the service tells. Somebody else may be the room's host by now. */
 let ownHost: string | undefined
 
-/** Whether that member is there. A guest who was made the host lets in nobody. */
+/** Whether the member who admitted this guest is online. A host who is a guest too can't admit anybody. */
 const isInvited = ({ isOver, meta }: Session) => {
   const host = coopParticipant(ownHost ?? meta.host)
   return !isOver && !!host?.online && !host.guest
 }
 
-/** A guest asks the models only while the host is in the room. The service holds them to it too. */
+/** Guests can only ask models while the host is in the room. The service enforces that too. */
 export const coopGuestLockAtivo = () =>
   !!state.currentUser?.guest && !(state.coopSession && isInvited(state.coopSession))
 
 let invitedAt = Number.NEGATIVE_INFINITY
 let takeBack = () => {}
 
-/** Invites the guest to make an account, at most every four seconds. */
+/** Offers the guest an account, at most every four seconds. */
 const coopGuestConviteConta = () => {
   if (performance.now() - invitedAt < 4000) return
   invitedAt = performance.now()
@@ -41,7 +41,7 @@ export const coopGuestBloqueiaPrompt = () => {
   return locked
 }
 
-/** Until it is settled, nobody knows which models the guest may ask. */
+/** Settles when the service has admitted or refused the guest. Only then is it known which models they may ask. */
 let entering = Promise.resolve()
 
 const enter = async (code: string) => {
@@ -58,24 +58,24 @@ promptGates.add({
   },
 })
 
-/** Follows the host's coming and going for a guest. */
+/** Tells a guest whenever the host leaves or returns, which decides whether the guest can ask models. */
 const begin = (session: CoopSession, room: Room) => {
   if (!state.currentUser?.guest) return
   roomToJoin.set(room.code)
   ownHost = undefined
   let before: boolean | undefined
-  /** Who was asked to let them in after their own host had left: a colleague of that one does. */
+  /** The new host whose guest this person tried to become after their own had left. That works if the two are colleagues. */
   let other: string | undefined
   const follow = () => {
     const { host } = session.meta
-    // The room's description comes before its people.
+    // `meta` arrives before `participants`.
     if (!session.isOver && !coopParticipant(host)) return
     const now = isInvited(session)
     if (now) other = undefined
     if (now === before || !state.currentUser?.guest) return
     if (!now && !session.isOver && host !== ownHost && host !== other && coopParticipant(host)?.online) {
       other = host
-      entering = enter(room.code).catch(() => {}) // Then they may only read, which they are told now.
+      entering = enter(room.code).catch(() => {}) // The guest may then only read, as `follow` tells them.
       return void entering.then(follow)
     }
     if (now) entering = enter(room.code).catch(error => coopToast(error.message))
@@ -84,7 +84,7 @@ const begin = (session: CoopSession, room: Room) => {
       coopToast(t('O anfitrião voltou — você pode promptar de novo.'))
     }
     if (!now && session.isOver) coopGuestConviteConta()
-    // A host who only reloads the page is back in a moment, and the guest goes on reading.
+    // Only a banner, not the dialog: a host who reloads the page is back in a moment.
     else if (!now) {
       coopToast(t('O anfitrião saiu da sala. Você pode continuar lendo, mas para promptar crie sua conta gratuita.'))
       showBanner()

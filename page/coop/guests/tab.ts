@@ -1,13 +1,13 @@
 import { inTab } from '../../kernel/kept'
 
-/** The code of the room that the guest is in, to which a reload comes back. */
+/** The code of the room that the guest is in, to join it again after a reload. */
 export const roomToJoin = inTab('vx_guest_join')
 
-/** Who was in which room for a coding agent when the page was left: their id and its code. */
+/** The room for watching coding agents that this window was in before a reload: the participant's id, a space, and its code. */
 export const agentRoom = inTab('vx_resume_sala')
 
-/** For its host, who comes back to it: that room's code, and what it has heard of each session, as JSON. */
+/** For the host of that room, to go on after a reload: its code and how much of each agent's session was sent, as JSON. */
 export const agentsShown = inTab('vx_resume_agente')
 
-/** "1" once the guest has put the reminder of their temporary access away. */
+/** "1" once the guest has closed the reminder that their access is temporary. */
 export const bannerOff = inTab('vx_guest_banner_off')

@@ -19,9 +19,9 @@ const addCredentials = async (email: string, password: string) => {
   const client = await initFirebase()
   const user = client?.auth.currentUser
   if (!user) throw failure('Abra o link de convite novamente para criar sua conta.')
-  // An earlier try may have come this far.
+  // An earlier attempt may have got this far.
   if (!user.isAnonymous) return
-  // Nothing is stored of somebody who can't have an account.
+  // Throws if this guest can't become a member, before a password is stored.
   await ask(becomeMember, { asks: true })
   const { EmailAuthProvider, linkWithCredential, sendEmailVerification } = client.identity
   await linkWithCredential(user, EmailAuthProvider.credential(email, password))
@@ -29,7 +29,7 @@ const addCredentials = async (email: string, password: string) => {
   await sendEmailVerification(user).catch(error => console.warn('[Velmora] E-mail de verificação:', error))
 }
 
-/** Makes a guest who has a password by now a member, also when that was interrupted the last time. */
+/** Makes a guest who has a password a member. Also completes an upgrade that was interrupted. */
 export const finishUpgrade = async (user: User) => {
   const identity = currentIdentity()
   if (!user.guest || !identity || identity.isAnonymous) return
@@ -39,7 +39,7 @@ export const finishUpgrade = async (user: User) => {
   await fbSaveProfile(identity.uid, { name: user.name, email, guest: false, upgradedAt: serverTimestamp() })
   nowMember()
   await setSession({ ...user, email, guest: false })
-  // Only a guest stays where the host has ended it: the thread is a member's own, to ask in without waiting for anybody.
+  // A session that the host has ended stays open for guests only. A member goes on in the thread alone.
   if (state.coopSession?.isOver) coopEndSession()
   state.adminRole = 'domestic'
   void services.models?.invalidateUserFeatures()
@@ -47,7 +47,7 @@ export const finishUpgrade = async (user: User) => {
 
 let isOpen = false
 
-/** Lets a guest make an account. The answer takes that back, unless they have begun to. */
+/** Opens the dialog in which a guest creates an account. Returns a function that closes it, unless a password was typed. */
 export const coopGuestOpenUpgrade = () => {
   if (isOpen) return
   isOpen = true

@@ -10,7 +10,7 @@ import { ownState, state } from '../../kernel/state'
 import { coopJoinRoomSmart } from '../room/control'
 import { leadQuestion } from '../room/hosting'
 
-/** Rooms that colleagues ask this person into, under the names that the invitations have in the account. */
+/** Colleagues' invitations to rooms, by the room's code as the account stores it. */
 const own = ownState('coopInvites', () => ({ all: {} as Record<string, Invitation> }))
 
 const placeOf = async ({ userId }: User, room = '') => {
@@ -18,7 +18,7 @@ const placeOf = async ({ userId }: User, room = '') => {
   return client && { live: client.live, place: client.live.ref(client.db, `users/${userId}/coopInvites/${room}`) }
 }
 
-/** Follows the invitations of an account, and answers what ends that. */
+/** Shows an account's invitations as they arrive. Resolves to a function that stops that. */
 export const coopWatchInvites = async (user: User) => {
   const found = firebaseReady() ? await placeOf(user) : null
   if (!found || state.currentUser !== user) return
@@ -32,7 +32,7 @@ export const coopWatchInvites = async (user: User) => {
   })
 }
 
-/** The card goes with the invitation, which is gone on the person's other devices too. */
+/** Deletes an invitation from the account, so that its card also disappears on the person's other devices. */
 const coopDispensarConvite = async (room: string) => {
   delete own.all[room]
   redraw()

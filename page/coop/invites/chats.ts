@@ -11,7 +11,7 @@ import { state } from '../../kernel/state'
 import { isOwn } from '../room/marks'
 import { coopInviteLink } from '../room/session'
 
-/** The team chats whose channel the service knows. */
+/** For which team chats the service has a webhook of this person. */
 const known = newSource('team-chats', () => ask(chatShareStatus, {}))
 
 interface App {
@@ -89,7 +89,7 @@ const connection = (app: App) => {
   </form>`
 }
 
-/** Where people tell the channels of their team. */
+/** The settings with the webhooks of the team's channels. */
 export const chatShareSettings = () => html`<div id="chatShareHost">
   <h3>Convites CO-OP no canal do time</h3>
   <p>
@@ -101,7 +101,7 @@ export const chatShareSettings = () => html`<div id="chatShareHost">
 const chatShareDadosConvite = () => {
   const session = state.coopSession!
   const { room, thread, meta } = session
-  // The thread may be called after what only its person has read.
+  // With messages that aren't in the room, the thread's title may give away something of them.
   const isTold = thread && !thread.messages.some(message => isOwn(thread, message))
   const title = (isTold ? thread.title : meta.threadTitle)?.slice(0, 80) ?? ''
   return {
@@ -129,7 +129,7 @@ const chatShareEnviar = async (plataforma: TeamChat) => {
   redraw()
 }
 
-/** Sends the invitation to a channel, with one click. */
+/** A button for each team chat, which posts the invitation in its channel. */
 export const chatShareButtons = () => html`<h3>Enviar convite</h3>
   <div class="wraps">
     ${CHAT_SHARE_APPS.map(

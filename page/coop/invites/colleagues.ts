@@ -13,20 +13,20 @@ import { coopParticipant } from '../room/session'
 
 declare module '../../kernel/state' {
   interface State {
-    /** The people of the same organisation; null until somebody wanted to see them. */
+    /** The people of the same organisation; null until they are first needed. */
     colleagues: { list?: Colleague[]; failure?: string; wanted?: string } | null
   }
 }
 accountState(() => ({ colleagues: null }))
 
-/** Whom this person has invited, as room code and account. */
+/** Whom this person has invited: the room's code and the account's id, with a space between. */
 const invited = ownState('coopInvited', () => ({ all: new Set<string>() }))
 
 export const loadColleagues = async () => {
   const mine: NonNullable<typeof state.colleagues> = {}
   state.colleagues = mine
   try {
-    // A guest belongs to no company, and the service answers them nothing of this.
+    // A guest belongs to no company, and the service would refuse the request.
     mine.list = state.currentUser?.guest ? [] : (await ask(listColleagues, {})).membros
   } catch (error) {
     mine.failure = (error as Error).message
@@ -64,7 +64,7 @@ const person = (roomId: string, colleague: Colleague) => {
   </li>`
 }
 
-/** So many are listed at a time; a few are found by looking. */
+/** How many colleagues are listed at most, and up to how many there is no search field. */
 const [LISTED, FEW] = [50, 8]
 
 const found = (roomId: string, absent: Colleague[]) => {
@@ -104,7 +104,7 @@ const listed = (roomId: string) => {
   return absent.length ? found(roomId, absent) : html`<p class="faint">Todos os colegas já estão na sessão.</p>`
 }
 
-/** The organisation's people who aren't in the room yet, each a click away from an invitation. */
+/** The people of the organisation who aren't in the room yet, each with a button to invite them. */
 export const colleagues = () => {
   if (!state.colleagues) void loadColleagues()
   return html`<h3>Convidar colegas da sua empresa</h3>

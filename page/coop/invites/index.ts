@@ -13,7 +13,7 @@ inviteWays.add(
   { name: 'colleagues', order: 20, view: colleagues },
 )
 
-// What their company shares is told to a model whose answer only they read.
+// `readersOf` needs the list: a model may use the company's knowledge if only colleagues are in the room.
 roomParts.add({ name: 'colleagues', order: 60, begin: () => void (state.colleagues?.list ?? loadColleagues()) })
 
 integrations.add({ name: 'team-chats', order: 20, onShow: chatShareAtualizarBadges, view: chatShareSettings })

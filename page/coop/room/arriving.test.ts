@@ -15,7 +15,7 @@ const people = [
   { id: 'u_caio', name: 'Caio', color: '#222222' },
 ] as Participant[]
 
-/** What somebody's thread holds once all this has come from its room, in the order of the keys. */
+/** The texts in a thread after these records have arrived from its room, in the order of their keys. */
 const heard = async (
   stored: Record<string, object>,
   held = [newMessage({ role: 'user', content: 'Aqui', mid: 'x' })],
@@ -44,7 +44,7 @@ const says = (by: string, content: string, ts: number, more = {}) => ({
   ...more,
 })
 
-test('nobody speaks for somebody else in a room, nor before them', async () => {
+test('nobody in a room can use another participant’s name or take the place of an earlier message', async () => {
   expect(
     await heard({
       '-A': says('caio', 'Falso', 9, { mid: 'um', coopName: 'Ana' }),
@@ -55,7 +55,7 @@ test('nobody speaks for somebody else in a room, nor before them', async () => {
   ).toEqual(['Aqui', 'Ana: Um', 'Davi: Dois', 'Caio: Três'])
 })
 
-test('a late answer stands with what it was asked, before what its reader has asked alone since', async () => {
+test('a late answer stands below its prompt, above what the reader has asked alone since then', async () => {
   const when = says('ana', 'Quando?', 1, { mid: 'quando' })
   const alone = [newMessage({ role: 'user', content: 'Só eu?' }), newMessage({ role: 'ai', content: 'Só você.' })]
   expect(
@@ -74,11 +74,11 @@ test('a late answer stands with what it was asked, before what its reader has as
 test.each([
   [3, 3],
   [99, 7],
-])('what was said at %i, and came into the room at 7, shows %i', (saidTs, shown) => {
+])('a message with the time %i that reached the room at 7 shows %i', (saidTs, shown) => {
   expect(received('-A', says('ana', 'Um', 7, { saidTs }), { selfId: 'u_bia', room: null })?.ts).toBe(shown)
 })
 
-test('a later answer to the same person takes the place of the one that somebody holds, no other does', async () => {
+test('only a newer answer to the same person replaces the one in the thread', async () => {
   const held = (changedTs: number, coopReplyTo = 'u_ana') => [
     newMessage({ role: 'ai', content: 'Velha', mid: 'r', ts: 1, changedTs, coopReplyTo }),
   ]
@@ -88,14 +88,14 @@ test('a later answer to the same person takes the place of the one that somebody
   expect(await heard(anew, held(4, 'u_caio'))).toEqual(['Velha'])
 })
 
-test('what an older program took for empty while it was hidden has its words once they are shown', async () => {
+test('a hidden message that an older version stored as empty gets its text once it is shown', async () => {
   const held = [newMessage({ role: 'user', content: '', mid: 'um', coopAuthor: 'u_ana' })]
   const hidden = { role: 'user', mid: 'um', coopAuthor: 'u_ana', ts: 1 }
   expect(await heard({ '-A': hidden }, held)).toEqual([''])
   expect(await heard({ '-A': hidden, '-B': says('ana', 'Um', 2) }, held)).toEqual(['Ana: Um'])
 })
 
-test('what somebody had answered alone stays in sight, and the room’s answer lies beneath it', async () => {
+test('an answer that somebody got alone stays visible, with the room’s answer as its earlier version', async () => {
   const own = newMessage({ role: 'ai', content: 'Só minha', mid: 'r', ts: 1 })
   await heard({ '-A': says('ana', 'Da sala', 1, { role: 'ai', mid: 'r' }) }, [own])
   expect(own).toMatchObject({ content: 'Só minha', earlier: [{ content: 'Da sala', coopAuthor: 'u_ana' }] })

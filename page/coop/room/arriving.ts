@@ -15,8 +15,8 @@ import type { Room } from './room'
 import { type CoopSession, coopIsHost } from './session'
 
 /**
- * All read the messages in the order in which the service got them, and a late answer with what it was asked. Those of one write
- * have keys in their order.
+ * Where a message stands in the room: by the time at which the service received it, and within one write by its key. An answer
+ * stands below its prompt (`after`), however late it comes.
  */
 interface Place {
   key: string
@@ -24,7 +24,7 @@ interface Place {
   after?: string
 }
 
-/** Where the messages of the running session stand in its room, by their `mid`, and what they say there. */
+/** Place and text of each message in the running session's room, by `mid`. */
 export const places = new Map<string, Place & { text: string }>()
 
 const standing = ({ key, ts, after }: Place) => {
@@ -36,8 +36,8 @@ const byArrival = (one: Place, other: Place) =>
   one.ts - other.ts || (one.key === other.key ? 0 : one.key < other.key ? -1 : 1)
 
 /**
- * Brings the room's messages into the order that they have there, and answers whether they had another. What its person has alone
- * stays behind what it followed, and what they asked alone behind all answers to that.
+ * Sorts a thread's messages as its room has them, and returns whether any moved. A message that the room lacks stays below the
+ * one that it followed; if it is a prompt, also below all answers to that one.
  */
 const inOrder = (thread: Thread) => {
   const { messages } = thread
@@ -45,7 +45,7 @@ const inOrder = (thread: Thread) => {
   const stands = messages.map(({ mid, role, isWorkspaceContext }) => {
     const place = places.get(mid)
     if (place) last = standing(place)
-    // No key has a "~", which sorts behind all that they have.
+    // "~" sorts after every character that a key can have.
     else if (role === 'user' && !isWorkspaceContext) last = { ...last, key: `${last.key.split(' ')[0]} ~` }
     return last
   })
@@ -57,7 +57,7 @@ const inOrder = (thread: Thread) => {
   return true
 }
 
-/** The same, and saves the thread if that changed it. */
+/** Sorts a thread's messages as its room has them, and saves the thread if any moved. */
 export const bringInOrder = (thread: Thread) => {
   if (inOrder(thread)) void saveThread(thread)
 }
@@ -65,8 +65,8 @@ export const bringInOrder = (thread: Thread) => {
 type Arrived = [place: Place, sent: RoomMessage]
 
 /**
- * Whether somebody else has said more since: whoever had asked for this answer had the model answer anew, or what an older program
- * took for empty is no longer hidden.
+ * Whether the room's version replaces the one here: it is a newer answer for the same person, or the one here has no text, as an
+ * older version of the program stored hidden messages.
  */
 const isOutdated = (held: ChatMessage, { coopAuthor, changedTs = 0 }: RoomMessage, selfId: string) =>
   !held.isStreaming &&
@@ -75,8 +75,8 @@ const isOutdated = (held: ChatMessage, { coopAuthor, changedTs = 0 }: RoomMessag
     (held.role === 'ai' && coopAuthor === (held.coopReplyTo ?? held.coopAuthor) && changedTs > clockOf(held)))
 
 /**
- * Puts what has arrived into the session's thread, whatever is open. What it holds already stays, unless it is outdated, and so
- * does what its person has made of it alone: the room's version then lies beneath.
+ * Adds messages from the room to the session's thread. A message that the thread has already stays, unless it is outdated. Where
+ * this person has their own version of one, the room's version goes to `earlier`.
  */
 const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
   const { thread, selfId, room } = session
@@ -89,7 +89,7 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
     const { mid } = message
     const last = places.get(mid)
     const first = last && last.key !== place.key && byArrival(last, place) < 0 ? last : place
-    // Two may have brought the same one, or somebody passes theirs off as another: the first one that says something stands.
+    // Two people may send the same message, or somebody reuses the `mid` of another one: the first with a text counts.
     if (first === last && last.text) continue
     places.set(mid, { ...first, text: sent.content || last?.text || '' })
     if (!sent.content) continue
@@ -100,7 +100,7 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
       const { inactive, earlier } = ours
       replaceFields(ours, { ...message, ...(inactive && { inactive }), ...(earlier && { earlier }) })
     } else if (held) {
-      // A thread of the version before doesn't know yet what the room has of it.
+      // Threads from an older version of the program don't mark which messages the room has.
       if (contentOf(held) === sent.content) held.coopRoom = message.coopRoom
       else held.earlier = [...(held.earlier ?? []), message]
     } else if (thread.removed?.[mid]) continue
@@ -113,17 +113,17 @@ const takeIn = (session: CoopSession, arrived: Arrived[], isNews: boolean) => {
   }
   if (answer && isNews && listsOf(thread).length) announce(failureOf(answer) || t('A resposta está pronta.'))
   if (inOrder(thread) || changed) void saveThread(thread)
-  // The room's title is its host's, who may only read.
+  // Only the host's window names the room's thread, also after answers to others.
   if (answer && isNews && coopIsHost()) void services.naming?.maybeUpdateThreadDescription(thread)
 }
 
-/** Follows the room's messages into the session's thread. */
+/** Adds the room's messages to the session's thread as they arrive. */
 export const followMessages = (session: CoopSession, { live, at, onEnd }: Room) => {
   places.clear()
   let arrived: Arrived[] = []
   let isFirst = true
   const take = (child: DataSnapshot) => {
-    // A burst of them comes in one go, and is one save and one redraw.
+    // Messages that arrive together are added together: one save and one redraw.
     if (!arrived.length) {
       queueMicrotask(() => {
         const all = arrived
@@ -135,6 +135,6 @@ export const followMessages = (session: CoopSession, { live, at, onEnd }: Room) 
     const sent: RoomMessage = child.val()
     arrived.push([{ key: child.key!, ts: sent.ts ?? 0, after: sent.after }, sent])
   }
-  // The time of this window's own ones is a guess until the service has them.
+  // The time of a message from this window is an estimate at first; a change event brings the service's time.
   onEnd.push(live.onChildAdded(at('messages'), take), live.onChildChanged(at('messages'), take))
 }

@@ -4,7 +4,7 @@ import { COOP_COLORS } from './session'
 
 const [host, first, second, third] = COOP_COLORS
 
-test('people who come at the same moment end with a colour each', () => {
+test('people who join at the same moment end up with different colours', () => {
   const people: Parameters<typeof ownColor>[0] = {
     host: { color: host, ts: 1 },
     ana: { color: first, ts: 5 },

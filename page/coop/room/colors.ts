@@ -1,9 +1,9 @@
 import { COOP_COLORS } from './session'
 
-/** The people of a room, as it has them. */
+/** The `participants` branch of a room, as it is stored. */
 export type Entries = Record<string, Record<string, unknown>>
 
-/** The colours that nobody there has, first those that nobody ever had. */
+/** The colours that nobody has who is online, first those that nobody in the room ever had. */
 export const freeColors = (people: Entries) => {
   const isFree = (among: Entries[string][]) => (color: string) => among.every(person => person.color !== color)
   const all = Object.values(people)
@@ -12,8 +12,8 @@ export const freeColors = (people: Entries) => {
 }
 
 /**
- * The colour by which the others know somebody. Those who came at the same moment took the same one: the first of them keeps
- * it, and each other takes another that is free.
+ * The colour that a participant should have. People who join at the same moment choose the same one: the first of them keeps
+ * it, the others get free ones.
  */
 export const ownColor = (people: Entries, selfId: string) => {
   const { color } = people[selfId]

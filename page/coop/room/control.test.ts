@@ -20,7 +20,7 @@ test.each<[string, Partial<Thread>, string]>([
     'cofre',
   ],
   ['a file', { attachments: [{ name: 'contrato.pdf', type: 'application/pdf' }] }, 'cofre'],
-])('a private copy with %s, once somebody without a server of their own is there', (_, fields, kind) => {
+])('the kind of a private copy with %s, after somebody without a model server has joined', (_, fields, kind) => {
   const messages = [hello, heard, answer]
   const thread = wholeThread({ id: 1, kind: 'cofre', coopGuest: true, coopRoom: 'ABCD2345', messages, ...fields })
   const people = [{ localMode: true }, { localMode: false }] as Participant[]
@@ -29,7 +29,7 @@ test.each<[string, Partial<Thread>, string]>([
   expect(thread.kind).toBe(kind)
 })
 
-test('whoever deletes the thread of a session is not told that it was saved', () => {
+test('deleting the thread of a session shows no notice that it was saved', () => {
   const thread = wholeThread({ id: 1 })
   const end = (threads: Thread[]) => {
     vi.mocked(coopToast).mockClear()
@@ -40,7 +40,7 @@ test('whoever deletes the thread of a session is not told that it was saved', ()
   expect([end([thread]), end([])]).toEqual([1, 0])
 })
 
-test('a thread from before kinds has one once it is shared: by that, its room is told from one for code alone', async () => {
+test('an old thread without a kind gets one when it is shared, which tells its room from one for coding agents', async () => {
   const thread = wholeThread({ id: 1, messages: [newMessage({ role: 'user', content: 'Oi' })] })
   Object.assign(state, { threads: [thread], activeThreadId: 1, coopSession: null })
   await coopStartSession()

@@ -35,7 +35,7 @@ import {
   sessionParts,
 } from './session'
 
-/** A session that this person leads, until its room says that somebody else does. */
+/** A new session. This person counts as its host until the room names another one. */
 const newSession = (thread: Thread | null, self?: Partial<Participant>): Session => {
   const selfId = coopSelfIdProvavel() ?? 'self'
   const avatar = coopSafeUrl(state.currentUser?.avatar)
@@ -57,7 +57,7 @@ const newSession = (thread: Thread | null, self?: Partial<Participant>): Session
   }
 }
 
-/** Leaves the session without a word; its thread stays as it is. Whoever signs out or goes to another room removes none. */
+/** Ends this window's session, without a notice. The room goes on for the others, unless `removesRoom` is set. */
 const leaveSession = (removesRoom = false) => {
   const { room, isOver, end } = state.coopSession ?? {}
   state.coopSession = null
@@ -67,14 +67,14 @@ const leaveSession = (removesRoom = false) => {
 }
 
 /**
- * Makes this the window's session, and answers what its way into a room has come to: nothing once its person has left it. One that
- * comes into no room is over.
+ * Makes this the window's session and runs `way`, which enters a room. Resolves to its result, or to undefined if the session is
+ * left meanwhile. A session that ends up without a room is ended.
  */
-const begin = async <Came>(session: Session, way: () => Promise<Came>) => {
+const begin = async <Result>(session: Session, way: () => Promise<Result>) => {
   leaveSession()
   state.coopSession = session
   const { thread } = session
-  // What is worked on doesn't stay in the archive.
+  // A thread that people work on doesn't belong in the archive.
   if (thread?.archived) void archiveThread(thread.id, false)
   try {
     return await Promise.race([way(), session.over])
@@ -83,20 +83,20 @@ const begin = async <Came>(session: Session, way: () => Promise<Came>) => {
   }
 }
 
-/** Every answer that a session's way waits for comes through here: once its person has left it, the way ends, unheard. */
-const still = async <Told>(session: Session, answer: Promise<Told>) => {
-  const told = await answer
+/** Awaits one step of entering a room. Throws if the session was left meanwhile, so that no further step runs. */
+const still = async <Result>(session: Session, answer: Promise<Result>) => {
+  const result = await answer
   if (state.coopSession !== session) throw new Error('The session was left.')
-  return told
+  return result
 }
 
-/** Tells the room that its guest has become a member. One that has gone would seem to have this one person, without a name. */
+/** Tells the room that this guest is a member by now. Not a removed room: the write would create a participant without a name. */
 export const nowMember = () => {
   const { room, selfId, isOver } = state.coopSession ?? {}
-  if (room && !isOver) room.write({ [`participants/${selfId}/guest`]: false }).catch(() => {}) // The room has gone.
+  if (room && !isOver) room.write({ [`participants/${selfId}/guest`]: false }).catch(() => {}) // The room was removed.
 }
 
-/** Takes the place in the room, and has everything follow it. */
+/** Adds this person to the room, and starts everything that runs while the window is in it. */
 const enter = async (session: Session, room: Room) => {
   const [self] = session.participants
   self.guest = await still(session, isGuest(room))
@@ -111,7 +111,7 @@ const enter = async (session: Session, room: Room) => {
   return room
 }
 
-/** This window's way into a room: the threads that it leads to, and what comes at its end. */
+/** Set while this window is entering a room: for which thread, and a promise that settles when that is over. */
 let ahead: { leadsTo(thread: Thread): boolean; end: Promise<unknown> } | undefined
 
 const go = <End>(leadsTo: (thread: Thread) => boolean, end: Promise<End>) => {
@@ -122,64 +122,61 @@ const go = <End>(leadsTo: (thread: Thread) => boolean, end: Promise<End>) => {
   })
 }
 
-/** The end of the way, where this window is on its way into a thread's room. */
+/** While this window is entering a thread's room: a promise that settles when that is over. */
 export const onTheWay = (thread: Thread) => (ahead?.leadsTo(thread) ? ahead.end : undefined)
 
-/** Comes once this window is in no room, nor on its way into one. */
+/** Resolves once this window has no session, and isn't entering a room. */
 export const outside = async () => {
   while (ahead || state.coopSession) await (ahead?.end ?? state.coopSession!.over)
 }
 
 const reasonOf = (error: unknown) => (error as Error).message || t('desconhecido')
 
-/** Begins a session that opens a room, and tells where that fails. */
-const lead = <Came>(session: Session, way: () => Promise<Came>) =>
+/** Begins a session that opens a room. If that fails, a notice says why. */
+const lead = <Result>(session: Session, way: () => Promise<Result>) =>
   begin(session, way).catch(error => coopToast(t('Não consegui criar a sala CO-OP: {erro}', { erro: reasonOf(error) })))
 
-/**
- * Opens a thread's room under the code that it had or a new one, and enters it. Where somebody else leads it by now, it is only
- * answered.
- */
+/** Opens and enters a thread's room, under `code` or a new one. If somebody else leads it by now, returns it without entering. */
 const openRoom = async (session: Session, thread: Thread, all: boolean, code?: string): Promise<Room> => {
   const room = await still(session, findRoom(code ?? coopGenRoomId(), session.selfId))
   if (code && (await still(session, isLed(room)))) return room
-  // What a model has called it since may tell of what stays with its person.
+  // A model may have renamed the thread after messages that aren't for the room.
   const known = all ? thread.title : await still(session, room.read('meta/threadTitle'))
   const title = known || thread.givenTitle || t('Sessão')
   const isOurs = await still(session, describe(session, room, title, !!code))
   if (!isOurs) return openRoom(session, thread, all)
   const shown = bringIn(thread, room.code, all)
   thread.coopRoom = room.code
-  // A copy of somebody else's thread that has a room of its own now is opened again by whoever opened it here.
+  // A copy of somebody else's thread that gets a room of its own is this person's thread from then on.
   delete thread.coopGuest
   delete thread.coopBannerHidden
   void saveThread(thread)
   await still(session, enter(session, room))
-  // A room that still stood has other versions of some.
+  // A room that still existed may have older versions of these messages.
   for (const message of shown) noteChanged(message)
   return room
 }
 
 const open = async (thread: Thread, all: boolean, code?: string) => {
-  // Whoever shares a thread has chosen that it is no Vault one.
+  // By sharing a thread, the person chooses that it isn't a Vault thread.
   thread.kind ??= 'sync'
   const session = newSession(thread)
   session.opens = true
   if (!coopRealtimeAvailable()) {
     session.simulated = true
-    // There is no room to come into: it lasts until its person leaves.
+    // Without a room to enter, the session lasts until the person leaves it.
     void begin(session, () => session.over)
     return coopToast(t('Sessão CO-OP iniciada (modo local). Configure o Firebase para tempo real.'))
   }
   const room = await lead(session, () => openRoom(session, thread, all, code))
   if (!room) return
-  // Somebody else leads it, and may refuse this person.
+  // Somebody else leads the room: this person joins like anybody else, and may be refused.
   if (!session.room) await join(room.code, () => bringIn(thread, room.code, all))
   else if (room.code === code) coopToast(t('Sessão reaberta. Código: {codigo}', { codigo: code }))
   else coopToast(t('Sessão CO-OP criada. Código da sala: {codigo}', { codigo: room.code }))
 }
 
-/** Starts a session on the open thread as its host. With a code, it goes on in the room that the thread had. */
+/** Starts a session on the open thread as its host. `code` reopens the room that the thread had. */
 export const coopStartSession = async (code?: string): Promise<unknown> => {
   const thread = activeThread()
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
@@ -204,14 +201,14 @@ export const coopStartCodeSession = async (title: string) => {
   if (room) coopToast(t('Sala CO-OP de código criada. Código: {codigo}', { codigo: room.code }))
 }
 
-/** Opens the room of the open thread again. Whoever only joined it joins it again: it is somebody else's. */
+/** Reopens the room of the open thread, or joins it again if it is somebody else's. */
 export const coopReopenSession = async () => {
   const thread = activeThread()
   if (!thread?.coopRoom) return coopToast(t('Esta thread não tem uma sala para reabrir.'))
   return thread.coopGuest ? coopJoinSession(thread.coopRoom) : coopStartSession(thread.coopRoom)
 }
 
-/** The thread of this device that belongs to a room. An own one that its person has made private since doesn't go back. */
+/** This device's thread for a room, except for an own one that was moved to the Vault since. */
 const threadOfRoom = async (code: string) => {
   for (const { id } of listedThreads().filter(({ coopRoom }) => coopRoom === code)) {
     const thread = await bringThread(id)
@@ -220,21 +217,21 @@ const threadOfRoom = async (code: string) => {
   return undefined
 }
 
-/** What somebody reads who comes by a browser, where nothing of the agent shows. */
+/** The first message for people who join a coding agent's room in a browser, which can't show the agent. */
 const aboutCode = (sala: string) =>
   t(
     'Esta é uma sessão de código: o que o agente faz só aparece no aplicativo para computador. Lá, entre com o código {sala}.\n\nQuem está na tela de código não vê o que se escreve aqui.',
     { sala },
   )
 
-/** Whether a room is for code alone. That of a thread has its kind, also while its host shows their agents there. */
+/** Whether a room is only for watching coding agents. The room of a thread may show them too, but has a `threadKind`. */
 const isForCode = ({ code, threadKind }: RoomMeta) => code === true && !threadKind
 
 const newCopy = (code: string, meta: RoomMeta) => {
   const thread = makeThread({
     messages: isForCode(meta) ? [{ mid: 'greeting', role: 'ai', greeting: true, content: aboutCode(code) }] : [],
     title: meta.threadTitle || `${t('Sessão CO-OP')} ${code}`,
-    // The room's host named it.
+    // The title comes from the host, not from this person.
     givenTitle: undefined,
     desc: t('Sessão colaborativa (convidado)'),
     tags: ['co-op'],
@@ -247,13 +244,13 @@ const newCopy = (code: string, meta: RoomMeta) => {
   return thread
 }
 
-/** Whether somebody watches a coding agent in this room. A browser has no screen for it, and joins to talk. */
+/** Whether this window shows the coding agents of a room that is only for them. A browser can't, and joins for the chat alone. */
 const isWatched = (meta: RoomMeta) => isForCode(meta) && edition.isDesktop
 
-/** Joins a room, that of a thread with a copy of it. Answers whether this window is in it. */
+/** Joins a room, with a copy of its thread if it has one. Resolves to whether that worked. */
 export const coopJoinSession = (code: string) => go(({ coopRoom }) => coopRoom === code, join(code))
 
-/** What somebody reads who has come into a room. */
+/** The notice for somebody who has joined a room. */
 const welcome = (sala: string, meta: RoomMeta) => {
   if (isWatched(meta)) return t('Você entrou na sessão de código {sala}', { sala })
   const entered = t('Você entrou na sala {sala}.', { sala })
@@ -262,7 +259,7 @@ const welcome = (sala: string, meta: RoomMeta) => {
     : entered
 }
 
-/** `taken` runs once the room takes this person. */
+/** Joins a room. `taken` runs once the room has accepted this person, before the session begins. */
 const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
   const user = state.currentUser
   try {
@@ -289,7 +286,7 @@ const join = async (code: string, taken?: () => unknown): Promise<boolean> => {
   }
 }
 
-/** Joins by a code as people type it or an address has it. */
+/** Joins a room by its code or link, as people type or paste it. */
 export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
   const code = roomCodeIn(typed)
   if (!code) return false
@@ -297,7 +294,7 @@ export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
     coopToast(t('Sala não encontrada: ') + code.slice(0, 20))
     return false
   }
-  // Already there.
+  // Already in this room.
   const { coopSession: session } = state
   if (session?.room?.code === code && !session.isOver) {
     if (session.thread) continueThread(session.thread.id)
@@ -306,14 +303,14 @@ export const coopJoinRoomSmart = async (typed: string): Promise<boolean> => {
   return coopJoinSession(code)
 }
 
-/** The kind that the people in the room allow. What was added to a private copy stays here, whoever comes or goes. */
+/** The kind of a joiner's copy. A private one to which this person has added something stays private, whoever joins. */
 const guestKind = (thread: Thread) => {
   const { attachments, messages } = thread
   const hasOwn = attachments.length > 0 || messages.some(message => isOwn(thread, message))
   return isVault(thread) && hasOwn ? 'cofre' : coopEffectiveKind()
 }
 
-/** Brings a joiner's copy to its kind. */
+/** Updates the kind of a joiner's copy after people have joined or left. */
 export const coopApplyGuestKind = () => {
   const thread = state.coopSession?.thread
   if (!thread?.coopGuest) return
@@ -324,7 +321,7 @@ export const coopApplyGuestKind = () => {
   if (thread === activeThread()) applyThreadKind()
 }
 
-/** Leaves the session, of which its person keeps the conversation as a thread. Done once that is stored. */
+/** Leaves the session, and keeps the conversation as a thread. Resolves once that is stored. */
 export const keepAndLeave = async (removesRoom = false) => {
   const thread = state.coopSession?.thread
   if (!thread) return leaveSession(removesRoom)
@@ -340,7 +337,7 @@ export const keepAndLeave = async (removesRoom = false) => {
   await saveThread(thread)
 }
 
-/** Ends this window's session: the host's end is the end of the room. */
+/** Ends this window's session. If this person is the host, that removes the room for everybody. */
 export const coopEndSession = () => {
   const { coopSession: session } = state
   if (!session) return
@@ -348,6 +345,6 @@ export const coopEndSession = () => {
   const { thread } = session
   if (!thread) return coopToast(t('Sessão CO-OP de código encerrada.'))
   if (thread === activeThread()) applyThreadKind()
-  // It may end because its thread was deleted.
+  // The session may have ended because its thread was deleted.
   if (state.threads.includes(thread)) coopToast(t('Sessão encerrada. A conversa foi salva nas suas threads.'))
 }

@@ -27,7 +27,7 @@ import {
 } from './session'
 import { simulation } from './simulated'
 
-/** Further ways to bring people into a room that is open, between its code and its participants. */
+/** Features add ways to invite people here. They show between the room's code and its participants. */
 export const inviteWays = newTable<Piece>()
 
 let close: (() => void) | undefined
@@ -36,7 +36,7 @@ const join = async (event: SubmitEvent) => {
   const { code } = typedIn(event)
   if (!code) return tell(t('Digite o código da sala.'))
   close?.()
-  // Whoever pressed Enter again while the room took its time has opened this anew.
+  // The focus is back on the button that opened the dialog, so a second Enter may have opened it again meanwhile.
   if (await coopJoinRoomSmart(code)) close?.()
 }
 
@@ -52,7 +52,7 @@ const codeField = (id: string, placeholder: string, autofocus = false) => html`<
   aria-label=${t('Código da sala')}
 />`
 
-/** What whoever comes into a room that opens now will read. */
+/** Says, before the room opens, what people who join will be able to read. */
 const whatGoes = (room?: string) =>
   room
     ? t('Quem entrar lê o que já foi dito em sala. Do que você escreveu sozinho desde então, perguntamos antes.')
@@ -93,7 +93,7 @@ const before = () => {
     }`
 }
 
-/** Whether nobody else finds a place in the session's room, which is told. */
+/** Whether the session's room is full. If so, a notice says it. */
 export const isFull = () => {
   const { coopSession: session } = state
   if (!session || peopleThere(session).length < MOST_PARTICIPANTS) return false
@@ -116,7 +116,7 @@ const handOver = async (session: Session, { id, name }: Participant) => {
   )
 }
 
-/** Does what only the host may. By then they may have handed the session over. */
+/** For what only the host may do: shows the error if this person has handed the session over meanwhile. */
 const asHost = (work: Promise<unknown>) =>
   work.catch(error => coopToast(t('Não foi possível: {erro}', { erro: error.message })))
 
@@ -154,7 +154,7 @@ const person = (session: Session, participant: Participant) => {
   </li>`
 }
 
-/** A session goes on while its person looks at other threads. */
+/** Says what the session is about. It may be on another thread than the open one, and then leads there. */
 const where = ({ thread, meta }: Session) => {
   if (!thread) {
     return html`<p>${meta.threadTitle}</p>
@@ -189,7 +189,7 @@ const during = (session: Session) => html`
   <ul>${session.participants.map(participant => person(session, participant))}</ul>
   ${session.simulated ? simulation(session) : nothing}`
 
-/** The host's end is the end of the room. Whoever was there may come back to it, and to what they said beside the thread. */
+/** Leaves the session. The host, who thereby deletes the room, is asked before others lose it or its chat. */
 const leave = async (session: Session) => {
   const ends = coopIsHost() && !session.isOver && session.participants.length + session.chatLog.length > 1
   const question = t(
@@ -213,7 +213,7 @@ const tellPrivate = ({ branchOf }: Thread) =>
     ].join('\n\n'),
   )
 
-/** Shows the session that runs, or the ways into one for the open thread. */
+/** Opens the dialog with the running session, or with the ways to start one on the open thread. */
 export const openShareModal = () => {
   const thread = activeThread()
   if (!thread) return tell(t('Abra uma thread antes de compartilhar.'))
@@ -221,7 +221,7 @@ export const openShareModal = () => {
   openShareModalSemThread()
 }
 
-/** The same where no thread is open. */
+/** The same dialog for where no thread is open, such as the coding screen. */
 export const openShareModalSemThread = () => {
   const session = () => state.coopSession
   close = openDialog({

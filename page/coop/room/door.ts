@@ -6,21 +6,21 @@ import { freeColors } from './colors'
 import { hideAgents, type Room, soon, wasRemoved } from './room'
 import { COOP_COLORS, ownName, type Participant, type RoomMeta, type Session } from './session'
 
-/** What a room is asked and told before this window is in it. */
+// What is read from a room and written to it before this window enters.
 
-/** Whether the rules let this person in as a guest alone: also with an account, until an invitation was accepted. */
+/** Whether the database rules admit this person only as a guest. That includes accounts without an accepted invitation. */
 export const isGuest = async ({ live, at, selfId }: Room) => {
   const role = await soon(live.get(live.child(at().root, `roles/${selfId.replace(/^u_/, '')}`)))
   return !role.exists() || role.val() === 'guest'
 }
 
-/** Whether somebody else leads the room and is there. */
+/** Whether the room has another host, who is online. */
 export const isLed = async ({ read, selfId }: Room): Promise<boolean> => {
   const host = await read('meta/host')
   return !!host && host !== selfId && !!(await read(`participants/${host}/online`))
 }
 
-/** Whether another window of this host shows a thread's room their agents. What one has shown that is gone is taken back. */
+/** Whether another window of this host shows coding agents in a thread's room. What a closed window showed is deleted. */
 const showsElsewhere = async (room: Room) => {
   const { host, code, threadKind }: RoomMeta = (await room.read('meta')) ?? {}
   if (host !== room.selfId || !code || !threadKind) return false
@@ -30,8 +30,8 @@ const showsElsewhere = async (room: Room) => {
 }
 
 /**
- * Writes what the room says about itself, under a code that stays with whoever used it first. Answers whether that was this person,
- * where they open it again.
+ * Writes the room's `meta`. A code belongs to who used it first: resolves to false if this person `reopens` a room whose code is
+ * somebody else's.
  */
 export const describe = async (session: Session, room: Room, title: string, reopens = false) => {
   const { selfId, thread } = session
@@ -49,7 +49,7 @@ export const describe = async (session: Session, room: Room, title: string, reop
   const opened = {
     [`founders/${code}`]: selfId.replace(/^u_/, ''),
     [`rooms/${code}/meta`]: meta,
-    // Whoever led it meanwhile keeps nobody out of a room of their own.
+    // A host in between may have removed this person, who still can't be locked out of a room of their own.
     [`rooms/${code}/removed/${selfId}`]: null,
   }
   try {
@@ -66,7 +66,7 @@ const refuse = (text: string) => {
   return null
 }
 
-/** This person's name as nobody else has it in a room: people and models know each other by it. */
+/** This person's name, numbered if somebody in the room has the same: people and models tell each other apart by it. */
 const freeName = (others: Record<string, Partial<Participant>>) => {
   const own = ownName(t('Convidado')).trim().slice(0, 110)
   const taken = Object.values(others).map(({ name = '' }) => name.trim().toLowerCase())
@@ -75,7 +75,7 @@ const freeName = (others: Record<string, Partial<Participant>>) => {
   return name
 }
 
-/** Looks whether the room takes this person, and tells them if not. */
+/** Checks whether this person may join, and with which name and colour. If not, a notice says why. */
 export const placeIn = async (room: Room) => {
   const { code, selfId } = room
   const meta: RoomMeta | null = await room.read('meta')

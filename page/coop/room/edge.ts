@@ -28,7 +28,7 @@ const liveTyping = () => {
   )}</div>`
 }
 
-/** Whoever types knows who reads that before it is sent. */
+/** Tells the person that the others can read a prompt while it is being typed. */
 const readAlong = () => {
   const session = openSession()
   if (!session?.room || session.isOver || peopleThere(session).length < 2) return nothing

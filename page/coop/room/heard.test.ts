@@ -20,7 +20,7 @@ const [fromRoom, own] = [
   { coopRoom: ROOM, coopAuthor: 'u_bia', coopName: 'Bia' },
 ]
 
-/** Bia is in the room of this thread, with these others. */
+/** Puts Bia into the room of a thread, together with others. */
 const enter = (thread: Thread, others = ['ana'], fields: Partial<Session> = {}) => {
   const participants = ['bia', ...others].map(id => ({ id: `u_${id}`, name: id }) as Session['participants'][0])
   const room = { code: ROOM } as Session['room']
@@ -36,10 +36,10 @@ const enter = (thread: Thread, others = ['ana'], fields: Partial<Session> = {}) 
 
 const told = (thread: Thread) => apiMessagesChatComDiretivas(thread).map(({ content }) => content)
 
-test('a model whose answer a room reads knows what bears the room’s mark, with the files that its asker has', () => {
+test('for an answer in a room, the model gets only the room’s messages, with the files of the person who asks', () => {
   const messages = [
     says('user', '📎 plano.pdf\nQue cor?', fromRoom),
-    // Asked for anew while Bia was alone.
+    // Bia had the model answer again while she was alone.
     says('ai', 'Vermelho, como o segredo.', { earlier: [says('ai', 'Azul.', { ...fromRoom, coopReplyTo: 'u_ana' })] }),
     says('user', 'Só entre nós: segredo', { attachedFiles: [file] }),
     says('ai', 'Guardo o segredo.'),
@@ -58,7 +58,7 @@ test('a model whose answer a room reads knows what bears the room’s mark, with
     '[Bia] E agora?',
     expect.stringContaining('cujo conteúdo você não recebeu'),
   ])
-  // Nobody else is in a session that runs on this page alone.
+  // In a simulated session, nobody else reads the answer.
   enter(thread, [], { simulated: true })
   expect(told(thread).join()).toContain('segredo')
 })
@@ -73,13 +73,13 @@ test.each<[string, Partial<ChatMessage>, string | undefined, boolean, string | u
   ['what a base learnt', learnt, undefined, true, undefined],
   ['the greeting of the first thread', { greeting: true }, undefined, true, undefined],
   ['what a model read of a linked folder', { isWorkspaceContext: true }, undefined, true, undefined],
-])('the mark that a room which opens gives to %s', (_, fields, coopRoom, all, marked) => {
+])('the room that a message belongs to after one has opened: %s', (_, fields, coopRoom, all, marked) => {
   const message = says('user', 'Oi', fields)
   bringIn(wholeThread({ id: 1, coopRoom, onbSeed: true, messages: [message] }), ROOM, all)
   expect(message.coopRoom).toBe(marked)
 })
 
-test('whoever goes on alone gives no mark', () => {
+test('a new answer outside of a session belongs to no room', () => {
   const thread = wholeThread({ id: 1, coopRoom: ROOM, messages: [says('ai', 'Azul.', fromRoom)] })
   const answer = { ...thread.messages[0] }
   enter(thread)
@@ -99,7 +99,7 @@ test.each([
   state.colleagues = { list: [{ uid: 'ana', nome: 'Ana' }] }
   enter(thread, others)
   expect(readersOf(thread)).toBe(readers)
-  // Until the room has said who is there.
+  // The list of participants hasn't arrived yet.
   enter(thread, others, { isPeopled: undefined })
   expect(readersOf(thread)).toBe('others')
   state.coopSession = null
@@ -109,7 +109,7 @@ test.each([
 test.each([
   ['what its people have', {}, 'Falamos de azul.'],
   ['a document of its owner’s too', { isAnalysis: true }, undefined],
-])('a room that opens begins with the thread’s summary if that knows %s', (_, fields, texto) => {
+])('whether a new room gets the thread’s summary if that covers %s', (_, fields, texto) => {
   const messages = [says('user', 'Que cor?'), says('ai', 'Azul.', fields)]
   const thread = wholeThread({ id: 1, messages, autoResumo: { texto: 'Falamos de azul.', ate: 2, em: 1 } })
   bringIn(thread, ROOM, true)

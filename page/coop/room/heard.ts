@@ -4,15 +4,15 @@ import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { known, roomOf } from './marks'
 
-/** Messages of a thread as a model gets them: where a room hears the answer, exactly what its people know. */
+/** The messages that a model may read for its answer. If the answer goes to a room, those are what the room has. */
 export const heard = (thread: Thread, messages: ChatMessage[]): ChatMessage[] => {
   const room = roomOf(thread)
   return room ? known(room, messages).filter(({ inactive }) => !inactive) : messages
 }
 
 /**
- * Who may read what a model answers in a thread, now or once they are back: its person alone, people of their company, or
- * others too. The model draws on no more than they all may read.
+ * Who can read an answer in a thread, at once or when they return: only this person, people of the same company, or others too.
+ * The model may only use knowledge that all of them may read.
  */
 export const readersOf = (thread: Thread | null): 'self' | 'company' | 'others' => {
   const room = roomOf(thread)
@@ -21,13 +21,13 @@ export const readersOf = (thread: Thread | null): 'self' | 'company' | 'others' 
   if (session?.room?.code !== room || !session.isPeopled) return 'others'
   const others = session.participants.filter(({ id }) => id !== session.selfId)
   const company = new Set(colleagues?.list?.map(({ uid }) => `u_${uid}`))
-  // Whoever is alone there waits for somebody, who reads it too.
+  // Alone in a room, this person expects others, who will read the answer too.
   return others.length && others.every(({ id }) => company.has(id)) ? 'company' : 'others'
 }
 
 export const othersRead = (thread: Thread | null) => readersOf(thread) !== 'self'
 
-// Of a file that stayed with somebody else the model knows the name alone, and would make up the rest.
+// Of other participants' files, the model only gets the names, and would make up the contents.
 briefings.add({
   name: 'room-files',
   order: 20,

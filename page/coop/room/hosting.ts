@@ -6,10 +6,10 @@ import { state } from '../../kernel/state'
 import { freeTurn, hideAgents } from './room'
 import { coopParticipant, type Session } from './session'
 
-/** Asks somebody to lead the room. They do once they have agreed, since guests then use the models of their account. */
+/** Asks a participant to become the host. That takes consent, since guests then use the models of the host's account. */
 export const askToLead = ({ room }: Session, id: string) => room!.write({ 'meta/next': id })
 
-/** Answers that question. Who agrees leads from this write on, so that nobody ever sees two hosts. */
+/** Accepts or declines to become the host. All of it is one write, so that nobody ever sees two hosts. */
 const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
   const lead = {
     'meta/host': selfId,
@@ -19,11 +19,11 @@ const answer = async ({ meta, selfId, room }: Session, agrees: boolean) => {
   await room!
     .write({ 'meta/next': null, ...(agrees && lead) })
     .catch(error => coopToast(t('Não consegui passar a liderança: {erro}', { erro: error.message })))
-  // In a thread's room, the host before them showed agents of their own.
-  if (agrees && meta.code && meta.threadKind) await hideAgents(room!).catch(() => {}) // Somebody else leads it.
+  // The room of a thread may still show the previous host's coding agents.
+  if (agrees && meta.code && meta.threadKind) await hideAgents(room!).catch(() => {}) // Somebody else is the host by now.
 }
 
-/** Takes somebody out of the room, who doesn't come back under its code with the same account. */
+/** Removes somebody from the room. The same account can't return to a room with this code. */
 export const removeFromRoom = ({ room, turnHolder }: Session, id: string) =>
   room!.write({
     [`participants/${id}`]: null,
@@ -32,10 +32,10 @@ export const removeFromRoom = ({ room, turnHolder }: Session, id: string) =>
     ...(turnHolder === id && { turn: freeTurn(room!, true) }),
   })
 
-/** Lets the next one ask, where somebody doesn't give the turn back. */
+/** Frees the turn of somebody who doesn't give it back. */
 export const takeTurnBack = ({ room }: Session) => room!.write({ turn: freeTurn(room!, true) })
 
-/** The question to whoever is asked to lead the room, on every screen. */
+/** Asks this person on every screen if they want to become the host, once the present one has chosen them. */
 export const leadQuestion = () => {
   const { coopSession: session } = state
   if (!session?.room || session.isOver || session.meta.next !== session.selfId) return nothing

@@ -24,16 +24,16 @@ import { coopPublishTyping } from './typing'
 const coop = {
   /** Whether a session runs on this thread. */
   coopIsActive,
-  /** Whether this person may ask a model in it now: one at a time. */
+  /** Whether this person may ask a model in a thread now: in a session, one participant at a time does. */
   coopCanRequest,
   coopHoldsUp,
   coopClaimTurn,
-  /** Something was answered, or could not be: the next participant may ask. */
+  /** Call it when an answer has ended, in whatever way: the next participant may ask. */
   coopReleaseTurn,
   coopPublishTyping,
   nowMember,
   outside,
-  /** Whether this person may put a new answer in the place of this one: only where they have asked themselves. */
+  /** Whether this person may ask for a new version of an answer: in a session, only if the prompt was theirs. */
   mayAnswerAgain: (thread: Thread, { coopReplyTo, coopAuthor }: ChatMessage) =>
     !coopIsActive(thread) || [undefined, state.coopSession!.selfId].includes(coopReplyTo ?? coopAuthor),
   coopSay,
@@ -45,13 +45,13 @@ const coop = {
   othersRead,
   heard,
   coopParticipants: () => state.coopSession?.participants ?? [],
-  /** The language that the replies of the open thread's room come in. */
+  /** The language of the model's replies in the open thread's room. */
   hostLang: () => openSession()?.meta.hostLang,
   tellTitle,
   planChanges,
   planChanged,
   planSharing,
-  /** Nothing of this thread may be shared any more. */
+  /** Stops sharing a thread, because it was deleted or moved to the Vault. */
   withdraw(thread: Thread) {
     if (coopIsActive(thread)) coopEndSession()
     delete thread.coopGuest
@@ -66,7 +66,7 @@ declare module '../../kernel/services' {
 }
 services.coop = coop
 
-/** Whoever archives a thread, here or on another device, has left its session. They can take that back, so the room stays. */
+/** Leaves the session of a thread that was archived, here or on another device. The room stays, as archiving can be undone. */
 const leaveArchived = (thread: Thread) => {
   if (!thread.archived || !coopIsActive(thread)) return
   void keepAndLeave()
@@ -75,7 +75,7 @@ const leaveArchived = (thread: Thread) => {
 onAction(leaveArchived)
 onNewsOf(leaveArchived)
 
-/** The room to join. It leaves the address, or each reload would join again. */
+/** The code of the room to join. It is removed from the address, or each reload would join again. */
 let invited = invitedTo
 if (invited) history.replaceState(null, '', location.pathname)
 
@@ -83,7 +83,7 @@ onAccount({
   name: 'coop',
   order: 60,
   shown(user) {
-    // A guest has nothing but the room: a reload comes back to it.
+    // A guest's account is of no use outside of the room, so a reload joins it again.
     const code = invited || (user.guest && roomToJoin.get())
     if (code) void coopJoinRoomSmart(code)
     invited = ''

@@ -3,21 +3,21 @@ import type { ChatMessage } from '../../threads/message'
 import type { Thread } from '../../threads/thread'
 import { COOP_COLORS, coopIsActive, coopSelf, coopSelfIdProvavel, isOnThread } from './session'
 
-/** What is only for its person, wherever it was made: what a base learnt, and the program's notices. */
+/** Whether a message never goes to a room: analyses for the knowledge base, and the program's notices. */
 export const isPrivate = ({ isWorkspaceNotice, isCofreBlock, isAnalysis, analysis }: ChatMessage) =>
   !!(isWorkspaceNotice || isCofreBlock || ((isAnalysis || analysis) && analysis?.scope !== 'chat'))
 
-/** Whether a room's people know a message. Older threads only say who spoke in a room. */
+/** Whether a room has a message. In older threads, only the author's fields tell that it was said in a room. */
 export const isKnown = (room: string | undefined, { coopRoom, coopAuthor, coopReplyTo }: ChatMessage) =>
   coopRoom ? coopRoom === room : !!(coopAuthor || coopReplyTo)
 
-/** A message as a room knows it: what its person has made of it alone since then is theirs. */
+/** The version of a message that a room has. A later version may be this person's alone. */
 export const asKnown = (room: string | undefined, message: ChatMessage) =>
   [message, ...(message.earlier ?? [])].find(one => isKnown(room, one))
 
 /**
- * What of a thread belongs to a room: what bears its mark, given when it was said there or brought there. Its people know that,
- * and so does the model whose answer they read; nothing else decides it. What is hidden is so in each version.
+ * The messages that a room has, as it has them. `coopRoom` alone decides that: it is set when a message is said in the room or
+ * sent there. A model whose answer goes to the room reads these messages and no others.
  */
 export const known = (room: string | undefined, messages: ChatMessage[]) =>
   messages.flatMap(message => {
@@ -25,16 +25,16 @@ export const known = (room: string | undefined, messages: ChatMessage[]) =>
     return one && message.inactive ? { ...one, inactive: true } : (one ?? [])
   })
 
-/** Whether a message is its person's own in a thread that a room knows. Of what an older thread brought there, nobody can tell. */
+/** Whether a message of a shared thread is only this person's. False in older threads, which don't tell. */
 export const isOwn = ({ coopRoom, coopGuest, messages }: Thread, message: ChatMessage) =>
   !!coopRoom && !message.greeting && !isKnown(coopRoom, message) && (!!coopGuest || messages.some(one => one.coopRoom))
 
-/** The room that took what was last asked in a thread: it hears the answer, whatever happens to the session meanwhile. */
+/** The room that got a thread's last prompt. It also gets the answer, whatever happens to the session meanwhile. */
 const asked = new WeakMap<Thread, string | null>()
 
 export const askIn = (thread: Thread, room: string | null) => void asked.set(thread, room)
 
-/** The room that hears what is said in a thread now; null for none, and an empty text for one on this page alone. */
+/** The code of the room that gets a thread's new messages; null for none, and '' in a simulated session. */
 export const roomOf = (thread: Thread | null): string | null => {
   if (thread && state.answering === thread) return asked.get(thread) ?? null
   const { coopSession: session } = state
@@ -42,10 +42,10 @@ export const roomOf = (thread: Thread | null): string | null => {
   return session.simulated ? '' : (session.room?.code ?? null)
 }
 
-/** Whether a room runs on a thread, or is about to. */
+/** Whether people work on a thread in a room, or are about to. */
 export const isInRoom = (thread: Thread) => coopIsActive(thread) && !state.coopSession?.simulated
 
-/** What a message says of its room. */
+/** The fields of a message that tell which room has it, and who said it there. */
 const FIELDS = [
   'coopRoom',
   'coopAuthor',
@@ -56,7 +56,7 @@ const FIELDS = [
   'coopReplyColor',
 ] as const
 
-/** Says whose a message is when it is said: the room's that hears it, or its person's own. */
+/** Marks a new message with the room that gets it, and with this person as its author or addressee. Without a room, with neither. */
 export const coopTagOutgoing = (thread: Thread, message: ChatMessage, room = roomOf(thread)) => {
   for (const field of FIELDS) delete message[field]
   if (room === null || isPrivate(message)) return

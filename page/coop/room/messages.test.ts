@@ -4,11 +4,11 @@ import { wholeThread } from '../../threads/thread'
 import { bring } from './messages'
 import type { CoopSession } from './session'
 
-test('what a room refused for its pace goes again, and what it has does not', async () => {
+test('messages that the room refused as too fast are sent again, the others are not', async () => {
   const says = (content: string) => newMessage({ role: 'user', content, coopRoom: 'ABCD2345', coopAuthor: 'u_ana' })
-  // What was said before there was a room names nobody.
+  // Messages from before the room have no author.
   const first = newMessage({ role: 'user', content: 'Um', coopRoom: 'ABCD2345' })
-  // An answer that somebody else has brought is theirs, to whomever it was given.
+  // An answer that somebody else has sent isn't sent from here.
   const theirs = newMessage({ role: 'ai', content: 'Meio', coopRoom: 'ABCD2345', coopAuthor: 'u_bia' })
   const thread = wholeThread({ id: 1, coopRoom: 'ABCD2345', messages: [first, theirs, says('Dois')] })
   const brought: string[][] = []

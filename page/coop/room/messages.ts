@@ -10,10 +10,10 @@ import { contentOf, isShared, recordOf } from './record'
 import { freeTurn } from './room'
 import { type CoopSession, coopIsHost, coopThreadPodeSerCompartilhada, isHeldUp, sessionParts } from './session'
 
-/** So many at a time, since a write is limited. */
+/** Messages per write, whose size the database limits. */
 const AT_ONCE = 100
 
-/** What an answer was asked with, unless that was said alone: it stands there, however late it comes. */
+/** The `mid` of the prompt that an answer belongs to, if the room has that prompt. */
 const askedBefore = ({ messages }: Thread, answer: ChatMessage) => {
   const end = messages.findIndex(({ mid }) => mid === answer.mid)
   const asked = messages.findLast(
@@ -22,7 +22,7 @@ const askedBefore = ({ messages }: Thread, answer: ChatMessage) => {
   return asked && places.has(asked.mid) ? asked.mid : undefined
 }
 
-/** Puts messages of the session's thread into its room. Those that are there already stay as they are. */
+/** Sends messages of the session's thread to its room, unless the room has their text already. */
 const publishMessages = async (session: CoopSession, messages: ChatMessage[]) => {
   const { room, thread } = session
   if (!room || room.ended || !(thread.coopGuest || coopThreadPodeSerCompartilhada(thread))) return
@@ -39,7 +39,7 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
       places.set(message.mid, { key, ts: now(), after, ...places.get(message.mid), text: record.content ?? '' })
       records[`messages/${key}`] = record
       if (!message.estrutura || message.inactive) continue
-      // Whoever asked for it in a room may run it.
+      // A plan without an owner gets this person as one. Only the owner may run it.
       const card = coopEstruturaToDb(planOf(message), session)
       setPlan(message, { ...planOf(message), owner: card.owner, ownerName: card.ownerName })
       message.estruturaKey ??= live.push(at('estruturas')).key!
@@ -49,14 +49,14 @@ const publishMessages = async (session: CoopSession, messages: ChatMessage[]) =>
     }
     await write(records).catch(error => {
       console.warn('[coop] publish msg falhou:', error.message)
-      // What is denied stays so. What came too fast goes again with what is said next.
+      // A denied write would be denied again. One that came too fast is repeated with the next message.
       if (!/permission/i.test(error.message)) for (const { mid } of some) places.delete(mid)
     })
   }
   bringInOrder(thread)
 }
 
-/** Whether this person said it, or was answered so. What was said in their thread before there was a room names nobody. */
+/** Whether this person wrote a message or its prompt. In their own thread, that includes messages without an author. */
 const isMine = ({ selfId, thread }: CoopSession, { role, coopAuthor, coopReplyTo }: ChatMessage) =>
   ((role === 'ai' && coopReplyTo) || (coopAuthor ?? (thread.coopGuest ? '' : selfId))) === selfId
 
@@ -68,15 +68,12 @@ const bringAll = (session: CoopSession) =>
     ),
   )
 
-/** What was said anew in the place of something that the room has, until it has that too. */
+/** Messages that the room only has in an older version, until it gets the new one. */
 const changed = new Set<ChatMessage>()
 
 export const noteChanged = (message: ChatMessage) => void changed.add(message)
 
-/**
- * Everybody gets the new answer in the place of the old one. The room takes it from who has the turn, which a lost connection
- * may have freed.
- */
+/** Replaces an answer in the room. That needs the turn, which a lost connection may have freed, so the same write takes it. */
 const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
   const room = session.room!
   const { ts, ...record } = recordOf(message, session)
@@ -85,18 +82,18 @@ const bringAnew = (session: CoopSession, message: ChatMessage, key: string) => {
     turn: { holder: room.selfId, ts },
     ...Object.fromEntries(fields.map(([name, value]) => [`messages/${key}/${name}`, value])),
   })
-  const freed = room.write({ turn: freeTurn(room) }).catch(() => {}) // Somebody else has it by now.
+  const freed = room.write({ turn: freeTurn(room) }).catch(() => {}) // Somebody else has the turn by now.
   brought.catch(async error => {
     console.warn('[coop] publish msg falhou:', error.message)
-    // Until the room has answered that too, nobody seems to have the turn.
+    // Until the database has answered `freed` too, the turn seems to be free here.
     await freed
     if (isHeldUp()) changed.add(message)
   })
 }
 
 /**
- * Brings what the room lacks: whoever opened it all that it knows of their thread, and everybody what they have said there, also
- * what a lost connection or a closed window kept from it. New versions of an answer wait until nobody else has the turn.
+ * Sends the room what it lacks, also what a lost connection or a closed window held back. New versions of answers wait until
+ * nobody else has the turn.
  */
 export const bring = (session: CoopSession) => {
   if (!session.isBrought) return

@@ -10,7 +10,7 @@ import { isShared, readable } from './record'
 
 const shortened = (text: string) => (text.length > 160 ? `${text.slice(0, 160).trimEnd()}…` : text)
 
-/** Whether a room that opens again gets what its person has said alone since; null where they open none after all. */
+/** Asks whether a reopened room also gets what was said outside of it. Null if the person cancels. */
 const asksToShow = (said: ChatMessage[]) =>
   openQuestion<boolean>(answer => {
     const first = said.find(({ role }) => role === 'user') ?? said[0]
@@ -25,13 +25,13 @@ const asksToShow = (said: ChatMessage[]) =>
     }
   })
 
-/** What was said in a thread beside the room that it had, as far as others could read it. */
+/** The messages that the thread's earlier room doesn't have, but could. */
 const aside = ({ coopRoom, messages }: Thread) =>
   coopRoom ? messages.filter(message => !message.inactive && isShared(message) && !isKnown(coopRoom, message)) : []
 
 /**
- * Whether all that was said in a thread goes into a room that opens on it: so it is for its first one, as the dialog says. Later,
- * what was said in a room goes by itself, and of the rest its person is asked. Null: they open none after all.
+ * Whether a room that opens on a thread gets all of its messages. The first room does, as the dialog says. A later one gets those
+ * of the earlier room, and the person is asked about the rest. Null if they cancel.
  */
 export const bringsAll = async (thread: Thread) => {
   const said = aside(thread)
@@ -39,27 +39,27 @@ export const bringsAll = async (thread: Thread) => {
 }
 
 /**
- * What a model has read of a linked folder stays with whoever linked it. The first thread's greeting repeats what the person
- * told about themselves.
+ * Whether a message is never for others: a file that a model read in a linked folder, or the greeting of the first thread, which
+ * repeats what the person told about themselves.
  */
 const isForOne = ({ onbSeed }: Thread, { isWorkspaceContext, greeting }: ChatMessage) =>
   isWorkspaceContext || (onbSeed && greeting)
 
-/** Marks what a room that opens on a thread knows of it, and answers what no room knew before. */
+/** Marks the messages that a newly opened room gets, and returns those that the earlier room didn't have. */
 export const bringIn = (thread: Thread, room: string, all: boolean) => {
   const shown = all ? aside(thread) : []
   for (const message of thread.messages) {
-    const heard = thread.coopRoom ? asKnown(thread.coopRoom, message) : !isForOne(thread, message) && message
-    if (heard && !isPrivate(heard)) heard.coopRoom = room
+    const shared = thread.coopRoom ? asKnown(thread.coopRoom, message) : !isForOne(thread, message) && message
+    if (shared && !isPrivate(shared)) shared.coopRoom = room
   }
   for (const message of shown) coopTagOutgoing(thread, message, room)
   const { autoResumo: summary } = thread
   const summed = saidIn(thread).slice(0, summary?.ate)
-  // A summary of nothing but messages that the room has is the room's, too.
+  // The room can use the thread's summary if that only covers messages that the room has.
   if (summary?.ate && !summary.manual && !summary.written && summed.every(message => isKnown(room, message))) {
     thread.coopResumo ??= { ...summary }
   }
-  // What is being answered was asked for all of them then.
+  // If the last prompt is in the room, an answer that is being written goes there too.
   const prompt = thread.messages.findLast(({ role }) => role === 'user')
   if (prompt && isKnown(room, prompt)) askIn(thread, room)
   return shown

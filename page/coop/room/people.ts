@@ -25,16 +25,14 @@ const participant = (id: string, entry: Record<string, unknown>): Participant =>
   id,
   name: typeof entry.name === 'string' ? entry.name.slice(0, 120) : '',
   color: coopSafeColor(entry.color) || COOP_COLORS[0],
-  // Whoever has the link is a guest: a picture of theirs would tell its server where each of the others is.
+  // Anybody with the link can be a guest. The server of a guest's picture would learn everybody's IP address.
   avatar: entry.guest === true ? null : coopSafeUrl(entry.avatar),
   online: entry.online !== false,
   localMode: entry.localMode === true,
   guest: entry.guest === true,
 })
 
-/**
- * The host has removed the room, or this person from it. What is said later under its code is for those who are there then.
- */
+/** The host has removed the room, or this person from it. Guests can go on reading; for others, the session ends. */
 const roomIsOver = (session: Session, room: Room, isRemoved = false) => {
   if (session.isOver) return
   session.isOver = true
@@ -51,16 +49,16 @@ const roomIsOver = (session: Session, room: Room, isRemoved = false) => {
 }
 
 const followPeople = (session: Session, room: Room, people: Entries | null) => {
-  // An empty room is one that was removed, which its description tells.
+  // The room was removed, which `followMeta` handles.
   if (!people) return
   if (!people[session.selfId]) {
-    // Or it was opened again while this person was cut off, who has no place in it.
+    // Either the host has removed this person, or the room was opened anew while they were offline.
     const end = (isRemoved?: boolean) => roomIsOver(session, room, isRemoved)
     return void wasRemoved(room).then(end, () => end())
   }
   const color = ownColor(people, session.selfId)
   if (color !== people[session.selfId].color) {
-    // Whoever comes or goes next has it tried again.
+    // After a failure, the next change to the participants tries again.
     room.write({ [`participants/${session.selfId}/color`]: color }).catch(() => {})
   }
   session.participants = Object.entries(people).map(([id, entry]) => participant(id, entry))
@@ -75,13 +73,13 @@ const followPeople = (session: Session, room: Room, people: Entries | null) => {
   redraw()
 }
 
-/** The host's thread has got a new title here. What a joiner calls their copy is theirs. */
+/** Sends a thread's new title to its room, if this person is the host. Joiners can rename their copies for themselves. */
 export const tellTitle = async (thread: Thread) => {
-  // Its room may still be opening.
+  // The thread's room may still be opening.
   await onTheWay(thread)
   const { coopSession: session } = state
   if (session?.thread !== thread || !session.room || session.room.ended || !coopIsHost()) return
-  session.room.write({ 'meta/threadTitle': thread.title.slice(0, 200) }).catch(() => {}) // Somebody else leads it by now.
+  session.room.write({ 'meta/threadTitle': thread.title.slice(0, 200) }).catch(() => {}) // Somebody else is the host by now.
 }
 
 const takeTitle = ({ thread, meta }: Session, title = '') => {
@@ -97,7 +95,7 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
   takeTitle(session, meta.threadTitle)
   session.meta = meta
   const isMine = meta.host === session.selfId
-  // Once for each choice: another device of the host may have another language.
+  // Only once per choice: two devices of the host with different languages would overwrite each other forever.
   const lang = isMine ? state.i18nLang : undefined
   if (lang && lang !== session.lang && lang !== meta.hostLang) void room.write({ 'meta/hostLang': lang })
   session.lang = lang
@@ -120,7 +118,7 @@ const followMeta = (session: Session, room: Room, meta: RoomMeta | null) => {
   redraw()
 }
 
-/** Tells the room whether this person's own model server answers. */
+/** Tells the room if this person has a model server of their own that answers. */
 const coopPublishLocalMode = async (room: Room) => {
   if ((await checkLocalServerOnline()) && !room.ended) {
     await room.write({ [`participants/${room.selfId}/localMode`]: true })
@@ -133,6 +131,6 @@ roomParts.add({
   begin(session, room) {
     room.follow('meta', meta => followMeta(session, room, meta))
     room.follow('participants', people => followPeople(session, room, people))
-    coopPublishLocalMode(room).catch(() => {}) // Then the others go on as if there were none.
+    coopPublishLocalMode(room).catch(() => {}) // The others then assume that there is none.
   },
 })

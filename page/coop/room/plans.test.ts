@@ -53,6 +53,6 @@ test.each<[name: string, had: object, mine: object, theirs: object, expected: ob
     { ramos: { 0: { nome: 'A', detalhe: 'a' }, 2: { nome: 'C' } } },
     { ramos: [{ nome: 'A', detalhe: 'a' }, { nome: 'C' }] },
   ],
-])('a plan from the room: %s', (_, had, mine, theirs, expected) => {
+])('merging a plan from the room: %s', (_, had, mine, theirs, expected) => {
   expect(joinPlans(plan(had), plan(mine), plan(theirs))).toMatchObject(plan(expected))
 })

@@ -21,7 +21,7 @@ import {
   sessionParts,
 } from './session'
 
-/** What a room takes of a plan. */
+/** A plan, cut to what the database rules accept. */
 const shared = (plan: StructurePlan) => ({
   prompt: plan.prompt.slice(0, 4000),
   resumo: plan.resumo.slice(0, 4000),
@@ -46,20 +46,20 @@ export const coopEstruturaToDb = (plan: StructurePlan, { selfId, room }: CoopSes
   ts: room!.live.serverTimestamp(),
 })
 
-/** The cards as the room has them now. */
+/** The plans of the room as it has them, by `estruturaKey`. */
 let cards: Record<string, unknown> = {}
 
 export const cardInRoom = (key: string) => cards[key]
 
 /**
- * One plan from what the room had, what stands here and what the room has now: whatever was changed here since stays,
- * text by text. `cut` is what the room would take of what stands here, which may be longer.
+ * Merges a plan, text by text: `had` is the room's previous version, `theirs` its new one. Texts that were changed here (`mine`)
+ * win. `cut` is `mine` as the room would store it, which may be shorter.
  */
 const joined = <T>(had: T, cut: T, mine: T, theirs: T): T => {
   if (same(had, theirs)) return mine
   if (Array.isArray(theirs)) {
     const [before, short, whole] = [had, cut, mine] as unknown[][]
-    // Another plan has come in its place.
+    // A list of another length comes from a new plan, which replaces this one.
     if (short.length !== theirs.length) return theirs
     const all = theirs.map((one, at) => joined(before[at], short[at], whole[at], one))
     return [...all, ...whole.slice(theirs.length)] as T
@@ -99,13 +99,13 @@ const follow = ({ thread, room }: CoopSession, now: Record<string, unknown>) => 
   void saveThread(thread)
 }
 
-/** The single values of a record, by their paths. */
+/** The paths and values of all fields in a record, at any depth. */
 const leaves = (value: unknown, path = ''): [string, unknown][] =>
   value && typeof value === 'object' && !('.sv' in value)
     ? Object.entries(value).flatMap(([name, part]) => leaves(part, path ? `${path}/${name}` : name))
     : [[path, value]]
 
-/** Writes what differs from the room's copy, and nothing else: others write in the same plan. */
+/** Sends only the fields that differ from the room's copy, since others edit the same plan. */
 const push = (session: CoopSession, message: ChatMessage) => {
   const { room, thread } = session
   const key = message.estruturaKey
@@ -119,7 +119,7 @@ const push = (session: CoopSession, message: ChatMessage) => {
     .catch(error => console.warn('[coop] update estrutura falhou:', error.message))
 }
 
-/** A plan is changed here. What somebody changes alone of a room's is theirs, and the room's lies beneath. */
+/** Call it before a plan is edited. Outside of a session, the edit stays here, and the room's version goes to `earlier`. */
 export const planChanges = (thread: Thread, message: ChatMessage) => {
   if (!thread.coopRoom || coopIsActive(thread) || !isKnown(thread.coopRoom, message)) return
   message.earlier = versions(message)
@@ -129,7 +129,7 @@ export const planChanges = (thread: Thread, message: ChatMessage) => {
 const PAUSE = 500
 const waiting = new Map<ChatMessage, ReturnType<typeof setTimeout>>()
 
-/** A plan was changed here. What is being typed goes to the room with the next pause. */
+/** Call it after a plan was edited. The room gets the edit at the next pause in typing, or `atOnce`. */
 export const planChanged = (message: ChatMessage, atOnce = false) => {
   const { coopSession: session } = state
   if (!isOnThread(session) || !session.room || !message.estruturaKey) return
@@ -142,15 +142,15 @@ export const planChanged = (message: ChatMessage, atOnce = false) => {
   else waiting.set(message, setTimeout(send, PAUSE))
 }
 
-/** Whether the room of the session or of the open thread has this plan, as it stands here. */
+/** Whether the plan is shared: the session's room, or else the open thread's, has it. */
 const isOfRoom = (message: ChatMessage) =>
   !!message.estruturaKey && isKnown(state.coopSession?.room?.code ?? activeThread()?.coopRoom, message)
 
-/** Owners whose plans this person may run, since they have left a room that this person leads. */
+/** Owners whose plans this person may run outside of a session, as the host of a room that they have left. */
 const takenOver = new Set<string>()
 const asked = new Map<string, number>()
 
-/** Asks the thread's room, outside of a session, whether its owner has left a plan to this person. */
+/** Outside of a session, looks in the room whether this person is the host there and the plan's owner has left. */
 const askRoom = async (code: string, owner: string, me: string) => {
   if (Date.now() - (asked.get(code + owner) ?? 0) < 20_000) return
   asked.set(code + owner, Date.now())
@@ -163,8 +163,8 @@ const askRoom = async (code: string, owner: string, me: string) => {
 }
 
 /**
- * Whose a room's plan is; null for one that the room doesn't know. Everybody may write in it, and its owner runs it, or the host
- * once they have left.
+ * Who may run a shared plan; null for one that no room has. Everybody may edit it, but only its owner runs it, or the host once
+ * the owner has left.
  */
 export const planSharing = (message: ChatMessage) => {
   if (!isOfRoom(message)) return null
@@ -173,7 +173,7 @@ export const planSharing = (message: ChatMessage) => {
   const [isLive, code] = [coopIsActive(), activeThread()?.coopRoom]
   const isLeft = isLive ? coopIsHost() && !coopParticipant(owner)?.online : takenOver.has(owner)
   const isMine = !owner || !me || me === owner || isLeft
-  if (!isMine && !isLive && code) askRoom(code, owner, me).catch(() => {}) // It stays locked.
+  if (!isMine && !isLive && code) askRoom(code, owner, me).catch(() => {}) // The plan stays locked.
   return { isMine, ownerName: coopParticipant(owner)?.name ?? ownerName, isLive }
 }
 

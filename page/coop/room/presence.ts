@@ -24,7 +24,7 @@ const presenceBar = () => html`<div class="row coop-presence" id="coopPresenceBa
   ${iconButton('users', t('Gerenciar sessão'), openShareModal)}
 </div>`
 
-/** The way into a session. A dot on it says that the thread has had one, or that one runs on another thread. */
+/** Opens the session dialog. A dot means that the thread has a saved room, or that a session runs on another thread. */
 const coopButton = (room?: string) => {
   const label = state.coopSession
     ? t('Gerenciar sessão')
@@ -65,7 +65,7 @@ frame.corner.add({
       : nothing,
 })
 
-// A narrow bar has no room for it.
+// Narrow windows have the button in the side bar.
 frame.sideFoot.add({
   name: 'join-room',
   order: -10,
@@ -98,7 +98,7 @@ const dismissReenter = (thread: Thread) => {
   void saveThread(thread)
 }
 
-/** A thread that had a session offers the way back into it. */
+/** Offers to reopen the room that the thread had, or to join it again. */
 const reenterBanner = () => {
   const thread = activeThread()
   if (!thread?.coopRoom || thread.coopBannerHidden) return nothing

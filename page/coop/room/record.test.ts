@@ -10,7 +10,7 @@ const PICTURE = '/pictures/abc-_9'
 const here = { selfId: 'u_bia', room: null }
 const sent = (fields: object) => received('-A', { role: 'ai', coopAuthor: 'u_ana', ts: 1, ...fields }, here)
 
-test('a failure comes as data too, for readers of every language', () => {
+test('a failure also arrives as data, to be translated for the reader', () => {
   const words = { text: 'Erro {n}', values: { n: { text: 'Seu limite diário acabou.' } } }
   const failed = { content: 'Erro 1', failure: 'Erro 1' }
   expect(sent({ ...failed, failureWords: JSON.stringify(words) })).toMatchObject({ ...failed, failureWords: words })
@@ -24,7 +24,7 @@ test('a failure comes as data too, for readers of every language', () => {
   }
 })
 
-test('what the program says in somebody’s message is read in each reader’s language', async () => {
+test('the program’s own words in a message show in the reader’s language', async () => {
   const name = 'Nome: contas.txt'
   const { content, ownWords } = saying({ text: '**Conteúdo extraído: {name}**', values: { name } }, '\n\nNome: Ana\n', {
     text: 'Nome:',
@@ -33,13 +33,13 @@ test('what the program says in somebody’s message is read in each reader’s l
   const told = { content, ownWords: JSON.stringify(ownWords) }
   const read = sent(told)!
   expect(read.content).toBe('**Extracted content: Nome: contas.txt**\n\nNome: Ana\nName:')
-  // Another text has come in its place.
+  // The data doesn't fit a text that was replaced.
   expect(sent({ ...told, content: 'Nome: Bia' })!.content).toBe('Nome: Bia')
   await setLanguage('pt')
   expect(sent({ content: read.content, ownWords: JSON.stringify(read.ownWords) })!.content).toBe(content)
 })
 
-test('a web page that was read for the conversation is told in each reader’s language too', async () => {
+test('the analysis of a web page shows in the reader’s language too', async () => {
   const page = { name: 'Piscina', url: 'https://a.exemplo/b', resumo: 'É funda.', charsTotal: 9, charsAnalyzed: 4 }
   const { content, ownWords } = analysisTold(page as AnalysisCard)
   await setLanguage('en')
@@ -57,7 +57,7 @@ test.each([
     { sources: { 1: { title: 'Um', url: 'https://um.exemplo' }, 2: { title: 'Dois', url: 'javascript:alert(1)' } } },
     { sources: [{ title: 'Um', url: 'https://um.exemplo' }] },
   ],
-])('of %j in an answer from the room comes: %j', (fields, shown) => {
+])('of %j in an answer from the room, the page takes %j', (fields, shown) => {
   const { genImageUrl, sources } = sent(fields)!
   expect({ ...(genImageUrl && { genImageUrl }), ...(sources && { sources }) }).toEqual(shown)
 })

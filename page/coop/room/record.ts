@@ -13,36 +13,36 @@ import { COOP_COLORS, type CoopSession, coopIsHost, coopParticipant, coopSelf } 
 /** A message as the room keeps it. */
 export interface RoomMessage {
   role?: string
-  /** Absent while whoever brought it hides it: it has no more than its place then. */
+  /** Absent while the sender hides the message: the room then only has its place. */
   content?: string
-  /** The message's identity in everybody's thread. Older programs write none. */
+  /** The message's id, the same in everybody's thread. Older versions of the program don't send one. */
   mid?: string
-  /** Who brought it. The room makes sure of that; their name and face are those in its list of people. */
+  /** Who sent it, which the database rules enforce. Name and face come from the list of participants. */
   coopAuthor?: string
   coopName?: string
   coopColor?: string
   coopAvatar?: string | null
-  /** Somebody else's words from before, which only the host brings: the name and the face are those that it says. */
+  /** Set if the host passes on what somebody else said earlier. Only then do the fields above give the name and the face. */
   quoted?: true
   coopReplyTo?: string
   coopReplyColor?: string
   /** The web pages that an answer was made from, and its picture. */
   sources?: ChatMessage['sources'] | null
   genImageUrl?: string | null
-  /** Why an answer isn't whole, and the same as data, for readers of another language. */
+  /** Why an answer is incomplete: as text, and as JSON that is translated for each reader. */
   failure?: string | null
   failureWords?: string | null
-  /** What the program itself says in its content, as data too. */
+  /** The parts of `content` that the program itself wrote, as JSON that is translated for each reader. */
   ownWords?: string | null
-  /** A task's card, as data too. */
+  /** A task's card, as JSON. */
   task?: string | null
-  /** What it answers, if others have spoken since: it stands there. */
+  /** The `mid` of the prompt that this answers: it stands below that one, even if others have written since. */
   after?: string
-  /** A plan's card in the room, with what it says now. */
+  /** A plan's key among the room's `estruturas`, with its owner and a copy from when it was sent. */
   estruturaKey?: string
   estruturaOwner?: unknown
   estruturaSnapshot?: unknown
-  /** When the service got it, and when a new answer came in its place. */
+  /** When the service received it, and when a new answer replaced it. */
   ts?: number
   changedTs?: number
   /** When it was said, which may have been before there was a room. */
@@ -55,20 +55,20 @@ const LONGEST_FAILURE = 500
 
 const MOST_SOURCES = 20
 
-/** A picture's address at the service. Another one would tell its server where each of the others is. */
+/** A picture's path at our own service. Any other server would learn the IP address of everybody in the room. */
 const PICTURE = /^\/pictures\/[\w-]{1,64}$/
 
 const text = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : '')
 
-/** What people can read of a message, with the names of the files that went with it. */
+/** The text of a message as people read it, with the names of its files. */
 export const readable = (message: ChatMessage) => {
   const files = message.attachedFiles ?? (message.fileRef ? [message.fileRef] : [])
-  // Where nothing was said with them, the other words are for the model.
+  // Where a message is nothing but files, its `promptText` is only for the model.
   const words = files.length && !message.isHtml ? message.content : wordsOf(message)
   return [...files.map(({ name }) => `📎 ${name}`), words].filter(Boolean).join('\n')
 }
 
-/** Cards of tools, greetings, and files that were read for the model stay where they are. */
+/** Whether a message may go to a room. Tool cards, greetings and files that were read for the model don't. */
 export const isShared = (message: ChatMessage) =>
   ['user', 'ai'].includes(message.role) &&
   !message.greeting &&
@@ -80,7 +80,7 @@ export const isShared = (message: ChatMessage) =>
 const toldOf = (message: ChatMessage) =>
   message.analysis ? analysisTold(message.analysis) : { content: readable(message), ownWords: message.ownWords }
 
-/** What a room shows of a message. */
+/** The text that a room gets of a message. */
 export const contentOf = (message: ChatMessage) =>
   toldOf(message).content.slice(0, hasFailed(message) ? LONGEST_FAILURE : LONGEST)
 
@@ -93,13 +93,13 @@ const pagesIn = (sources: RoomMessage['sources']) =>
 
 const pictureIn = (url: unknown) => (PICTURE.test(text(url, 80)) ? (url as string) : null)
 
-/** What the others learn of an answer that isn't whole, be it only for them. */
+/** The failure that the others see in an answer. An answer that is too long for the room is incomplete only for them. */
 const missingIn = (message: ChatMessage): Partial<ChatMessage> => {
   if (message.failure || message.role !== 'ai' || readable(message).length <= LONGEST) return message
   return cutShort(failure('A sala só mostra os primeiros {n} caracteres desta resposta.', { n: fmtNumber(LONGEST) }))
 }
 
-/** Data as a text that a room takes. What is longer isn't told. */
+/** Data as JSON, or null if that is longer than the room accepts. */
 const asText = (data: unknown, longest: number) => {
   const told = data ? JSON.stringify(data) : null
   return told && told.length <= longest ? told : null
@@ -114,10 +114,10 @@ const ownWordsIn = (told: unknown): OwnWords[] => {
 
 const dataIn = (told: unknown): unknown => parsed(text(told, 4000))
 
-/** A task's card shows no more of its description than its beginning. */
+/** The beginning of a task's description is enough, since its card shows no more. */
 const taskOf = ({ task }: ChatMessage) => task && { ...task, ...('desc' in task && { desc: task.desc.slice(0, 1000) }) }
 
-/** A message as a room gets it. What is null there takes away what an older version had. */
+/** A message as it is written to a room. Null removes a field that an earlier version had. */
 export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): RoomMessage & { isHtml?: boolean } => {
   const { name = '', color = '', avatar = null } = coopSelf() ?? {}
   const { role, mid, coopAuthor, coopName, coopColor, coopAvatar, coopReplyTo, coopReplyColor, ts } = message
@@ -129,7 +129,7 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
     mid,
     coopAuthor: selfId,
     ...(coopReplyTo && coopReplyColor && { coopReplyTo, coopReplyColor }),
-    // Only a host brings answers that were given to nobody.
+    // The database rules accept an answer without `coopReplyTo` only from the host.
     ...(role === 'ai' && !coopReplyTo && !coopIsHost() && { coopReplyTo: selfId }),
     ts: room!.live.serverTimestamp() as unknown as number,
   }
@@ -151,16 +151,16 @@ export const recordOf = (message: ChatMessage, { selfId, room }: CoopSession): R
   }
 }
 
-/** Whose words these are, as the others know them. */
+/** The name, colour and face to show for a message. */
 const speaker = ({ quoted, coopAuthor, coopName, coopColor, coopAvatar }: RoomMessage) => {
   const { name, color, avatar } = quoted
     ? { name: text(coopName, 120), color: coopSafeColor(coopColor), avatar: coopSafeUrl(coopAvatar) }
     : { name: '', color: '', avatar: null, ...coopParticipant(coopAuthor) }
-  // Without a colour they would look like the reader's own.
+  // Without a colour, the message would look like the reader's own.
   return { coopName: name, coopColor: color || COOP_COLORS[0], coopAvatar: avatar }
 }
 
-/** A message of somebody else, or of this person from another device. Only people and models speak in a room. */
+/** Turns a record from the room into a message, or null if it can't be used. All its fields are checked: others wrote them. */
 export const received = (
   key: string,
   sent: RoomMessage,
@@ -169,7 +169,7 @@ export const received = (
   const { role = 'user', coopAuthor, ts, changedTs, saidTs } = sent
   if ((role !== 'user' && role !== 'ai') || typeof ts !== 'number') return null
   const mid = /^[\w-]{1,64}$/.test(text(sent.mid, 65)) ? sent.mid! : key
-  // An older program of the same person wrote it, and nobody can tell whether it is here.
+  // This person sent it with an older version of the program. Without a `mid`, nothing tells if the thread has it already.
   if (coopAuthor === selfId && mid === key) return null
   const replyColor = coopSafeColor(sent.coopReplyColor)
   const failure = text(sent.failure, LONGEST_FAILURE)
@@ -192,7 +192,7 @@ export const received = (
     ...(task && cardFields(task)),
     ...(sources.length && { sources }),
     ...(genImageUrl && { genImageUrl }),
-    // This person's own message is whole where they wrote it: that version stands.
+    // The device that sent this person's own message has all of it: with `changedTs` 0, sync prefers that version.
     ...(coopAuthor === selfId ? { changedTs: 0 } : { remote: true }),
   }
   const card = text(sent.estruturaKey, 64)

@@ -5,24 +5,24 @@ import { type Hosted, initFirebase } from '../../account/hosted'
 
 type Told = ReturnType<DataSnapshot['val']>
 
-/** This page's place in one room of the live database, whose parts have paths such as "meta/host". */
+/** This page's connection to one room in the live database. Paths are relative to the room, such as "meta/host". */
 export interface Room {
   code: string
-  /** The own participant id. */
+  /** This person's participant id. */
   selfId: string
   live: Hosted['live']
   at(path?: string): DatabaseReference
   read(path: string): Promise<Told>
-  /** Writes several parts at once, or takes them away with null. */
+  /** Writes several paths at once; null deletes one. */
   write(parts: Record<string, unknown>): Promise<void>
-  /** Hears what a part says, now and whenever that changes, until this page leaves the room. */
+  /** Calls `hear` with the value at a path, at once and after each change, until this page leaves the room. */
   follow(path: string, hear: (told: Told) => unknown): void
-  /** Where the client itself says whether it is connected. */
+  /** Where the database client itself tells whether it is connected. */
   connection: DatabaseReference
   online: boolean
-  /** This page has left it. */
+  /** True once this page has left the room. */
   ended: boolean
-  /** Runs whenever the connection is there again, after the others were told that this person is. */
+  /** Callbacks for whenever the connection is established, after this person was marked as online. */
   onBack: (() => void)[]
   onEnd: (() => void)[]
 }
@@ -35,11 +35,11 @@ export const coopGenRoomId = () =>
 
 const PATIENCE = 10_000
 
-/** What the room answers, or a failure: the client itself waits for the network for ever. */
+/** Rejects if the room doesn't answer in time: the database client itself would wait for the network forever. */
 export const soon = <T>(answer: Promise<T>): Promise<T> =>
   Promise.race([answer, new Promise<never>((_, fail) => setTimeout(() => fail(offline()), PATIENCE))])
 
-/** The way to a room, into which nothing was written yet. */
+/** Gives access to a room. Nothing is read or written yet. */
 export const findRoom = async (code: string, selfId: string): Promise<Room> => {
   const client = await initFirebase()
   if (!client) throw offline()
@@ -62,14 +62,14 @@ export const findRoom = async (code: string, selfId: string): Promise<Room> => {
   }
 }
 
-/** A turn that nobody has. `byHost`: the host took it back from somebody who may still wait for an answer. */
+/** The record of a free turn. `byHost`: the host took it from somebody who may still be waiting for an answer. */
 export const freeTurn = ({ live, selfId }: Room, byHost = false) => ({
   holder: null,
   ts: live.serverTimestamp(),
   ...(byHost && { freedBy: selfId }),
 })
 
-/** Shows the room no coding agents any more, and takes back what it has heard of them. Only its host can, while it shows some. */
+/** Stops showing coding agents in the room, and deletes their events. Only the host may, and only while `meta/code` is set. */
 export const hideAgents = ({ write }: Room) => write({ 'code/session': null, 'code/events': null, 'meta/code': null })
 
 /** Whether the host has taken this person out of the room. */
@@ -78,7 +78,7 @@ export const wasRemoved = async ({ read, selfId }: Room) => (await read(`removed
 const ownOnline = ({ at, selfId }: Room) => at(`participants/${selfId}/online`)
 const ownTyping = ({ at, selfId }: Room) => at(`typing/${selfId}`)
 
-/** Says that this person is here, and has the database say so when they are no more. */
+/** Marks this person as online, and has the database mark them as offline once the connection is lost. */
 const beHere = async (room: Room) => {
   const { live } = room
   await Promise.all([
@@ -89,21 +89,21 @@ const beHere = async (room: Room) => {
   if (!room.ended) for (const then of room.onBack) then()
 }
 
-/** Takes a place in the room, and takes it again whenever the connection was lost. */
+/** Adds this person to the room's participants, and marks them as online again after each lost connection. */
 export const standIn = async (room: Room, entry: Record<string, unknown>) => {
   const { live, read, write, selfId } = room
   const place = `participants/${selfId}`
   const known = await read(place)
-  // Whoever comes back is who the others know.
+  // Somebody who returns keeps the name and the colour that the others know.
   const same = known && { name: known.name, color: known.color }
   const entered = { ...entry, ...same, online: true, ts: live.serverTimestamp() }
   await soon(write({ [place]: entered })).catch(error => {
-    // It may still arrive, and nobody would be there.
+    // The write may still arrive, and would show somebody who isn't there.
     void leaveRoom(room)
     throw error
   })
   const here = () => {
-    if (!room.ended && room.online) void beHere(room).catch(() => {}) // The room has gone, which its description tells.
+    if (!room.ended && room.online) void beHere(room).catch(() => {}) // The room was removed, which `followMeta` handles.
   }
   room.onEnd.push(
     live.onValue(room.connection, connected => {
@@ -111,23 +111,23 @@ export const standIn = async (room: Room, entry: Record<string, unknown>) => {
       here()
     }),
   )
-  // The end of a lost connection may be noticed after the next one has begun, and so may that of another window.
+  // The database may notice late that another connection or window of this person is gone, and then mark them as offline.
   room.follow(`${place}/online`, online => online === false && here())
 }
 
-/** Leaves the room, or ends it for everybody. Nothing is written into one that has gone: it would begin again. */
+/** Leaves the room, or removes it for everybody. 'gone': it was removed already, and any write would create it anew. */
 export const leaveRoom = async (room: Room, how: 'leave' | 'remove' | 'gone' = 'leave') => {
   if (room.ended) return
   for (const end of room.onEnd.splice(0)) end()
   room.ended = true
   const { live, write } = room
   const farewells = [live.onDisconnect(ownOnline(room)).cancel(), live.onDisconnect(ownTyping(room)).cancel()]
-  const words = {
+  const writes = {
     leave: () => [live.set(ownOnline(room), false), live.remove(ownTyping(room))],
     remove: () => [write(Object.fromEntries(ROOM_PARTS.map(part => [part, null])))],
     gone: () => [],
   }[how]()
-  for (const result of await Promise.allSettled([...farewells, ...words])) {
+  for (const result of await Promise.allSettled([...farewells, ...writes])) {
     if (result.status === 'rejected') console.warn('[coop] saída da sala:', result.reason)
   }
 }

@@ -6,34 +6,34 @@ import { newTable, type Row } from '../../kernel/table'
 import { activeThread, isVault, type Thread, type ThreadKind } from '../../threads/thread'
 import type { Room } from './room'
 
-/** Somebody in a room, as the room tells. Every text of it was written by their device. */
+/** Somebody in a room. All texts come from that person's device, so they can't be trusted. */
 export interface Participant {
-  /** "u_" and the account's id; "sim_" and a number for somebody made up. */
+  /** "u_" and the account's id, or "sim_" and a number for a simulated participant. */
   id: string
   name: string
   color: string
   avatar: string | null
   online: boolean
-  /** Their own model server answers. */
+  /** Whether this person has a model server of their own that answers. */
   localMode: boolean
   /** A temporary account. */
   guest: boolean
 }
 
-/** What a room says about itself. */
+/** The `meta` branch of a room. */
 export interface RoomMeta {
-  /** Who leads it; what the participants say of that only mirrors this. */
+  /** The participant who leads the room. `isHost` in the list of participants only mirrors it. */
   host?: string
-  /** Whom the host has asked to lead it from now on. */
+  /** The participant whom the host has asked to take over as host. */
   next?: string
   hostLang?: string
   threadKind?: ThreadKind
   threadTitle?: string
-  /** Colleagues watch a coding agent in it. */
+  /** Set while the room shows coding agents. */
   code?: true
 }
 
-/** What people say beside the conversation. `system` lines exist on this page only. */
+/** A line of the participants' own chat, beside the conversation. `system` lines exist on this page only. */
 export interface ChatLine {
   by?: string
   byName?: string
@@ -43,19 +43,19 @@ export interface ChatLine {
   system?: boolean
 }
 
-/** This window's one session in a room. */
+/** This window's session in a room. A window has one at a time. */
 export interface Session {
-  /** On which several people work; null where colleagues watch a coding agent. */
+  /** The thread that people work on together; null in a room that is only for watching coding agents. */
   thread: Thread | null
   selfId: string
   /** Null in a simulated session, and until the room has answered. */
   room: Room | null
-  /** Comes with its end in this window. */
+  /** Resolves when the session ends in this window. */
   over: Promise<void>
   end(): void
-  /** Whether the room has what was said before. Until then, it doesn't get what is said now. */
+  /** Whether the earlier messages were sent to the room. New ones wait for that. */
   isBrought?: boolean
-  /** Without a live database a session runs on this page alone, with people that are made up. */
+  /** True without a live database: the session runs on this page alone, with made-up people. */
   simulated: boolean
   meta: RoomMeta
   participants: Participant[]
@@ -63,13 +63,13 @@ export interface Session {
   chatLog: ChatLine[]
   /** What others are typing, by participant. */
   typing: Record<string, { name?: string; color?: string; text?: string; ts?: number }>
-  /** This window has opened the room on its own thread, and brings all of it that belongs there, whoever said it. */
+  /** Set if this window opened the room. It then sends everything that belongs there, not only this person's messages. */
   opens?: true
-  /** The language that this window has given the room as its host. */
+  /** The language that this window, as the host's, has set for the room. */
   lang?: string
-  /** The room has told who is in it. */
+  /** Set once the list of participants has arrived. */
   isPeopled?: true
-  /** The host has removed the room. A temporary guest still reads here, everybody else has left it. */
+  /** Set once the host has removed the room, or this person from it. Guests can go on reading, others have left. */
   isOver?: boolean
 }
 
@@ -84,50 +84,47 @@ declare module '../../kernel/state' {
 }
 accountState(() => ({ coopSession: null }))
 
-/** In the order in which people join, the host first. */
+/** The participants' colours, in the order in which people join. The host gets the first one. */
 export const COOP_COLORS = ['#7c6ff7', '#e8745c', '#3a9b8e', '#c79a3a', '#4a7ab0', '#d6688a']
 
 type Part<Of> = Row & { begin(session: Of, room: Room): void }
 
-/**
- * What follows a room while this window is in it. Each part listens to its own branch of the room, and pushes what stops
- * it to `room.onEnd`.
- */
+/** What runs while this window is in a room. Each part follows its own branch, and pushes its clean-up to `room.onEnd`. */
 export const roomParts = newTable<Part<Session>>()
 
-/** The same, only for the room of a thread; they begin after the others. */
+/** Like `roomParts`, but only for the rooms of threads. They begin after those. */
 export const sessionParts = newTable<Part<CoopSession>>()
 
-/** Whether rooms are real here. */
+/** Whether there is a live database. Without one, sessions are simulated. */
 export const coopRealtimeAvailable = firebaseReady
 
 export const isOnThread = (session: Session | null): session is CoopSession => !!session?.thread
 
-/** Whether the session runs on this thread, whatever is open. */
+/** Whether this window's session is on a thread, by default on the open one. */
 export const coopIsActive = (thread: Thread | null | undefined = activeThread()) =>
   !!thread && state.coopSession?.thread === thread
 
-/** The session, where it runs on the open thread. */
+/** This window's session, if it is on the open thread. */
 export const openSession = () => (coopIsActive() ? (state.coopSession as CoopSession) : undefined)
 
 export const coopParticipant = (id?: string | null) =>
   state.coopSession?.participants.find(participant => participant.id === id)
 
-/** Who asks the model now. Whoever has gone holds up nobody. */
+/** The participant whose turn it is to ask the model. One who has gone offline doesn't hold up the others. */
 export const turnHolder = () => {
   const holder = coopParticipant(state.coopSession?.turnHolder)
   return holder?.online ? holder : null
 }
 
-/** Whether somebody else does. */
+/** Whether another participant has the turn. */
 export const isHeldUp = () => ![undefined, state.coopSession?.selfId].includes(turnHolder()?.id)
 
-/** Those who are there. Only they take up a place. */
+/** The participants who are online. Only they count towards `MOST_PARTICIPANTS`. */
 export const peopleThere = ({ participants }: Session) => participants.filter(({ online }) => online)
 
 export const coopSelf = () => coopParticipant(state.coopSession?.selfId)
 
-/** The own participant id, also outside of a session. */
+/** This person's participant id, also outside of a session. */
 export const coopSelfIdProvavel = () =>
   state.coopSession?.selfId ?? (state.currentUser ? `u_${state.currentUser.userId}` : null)
 
@@ -138,14 +135,14 @@ export const coopIsHost = ({ coopSession: session } = state) => !!session && isL
 /** Nothing of a Vault thread leaves this device, so it can't be shared. */
 export const coopThreadPodeSerCompartilhada = (thread?: Thread | null) => !isVault(thread)
 
-/** A joiner's copy is only private while everybody in the room has a model server of their own. */
+/** The kind of a joiner's copy: private only while everybody in the room has a model server of their own. */
 export const coopEffectiveKind = (): ThreadKind => {
   const people = state.coopSession?.participants ?? []
   return people.length >= 2 && people.every(({ localMode }) => localMode) ? 'cofre' : 'sync'
 }
 
-/** The address that brings somebody into a room. */
+/** The link by which people join a room. */
 export const coopInviteLink = (code = state.coopSession?.room?.code ?? '') =>
   `${edition.web}/?coop=${encodeURIComponent(code)}`
 
-export const ownName = (without = t('Você')) => state.currentUser?.name || state.currentUser?.email || without
+export const ownName = (fallback = t('Você')) => state.currentUser?.name || state.currentUser?.email || fallback

@@ -34,7 +34,7 @@ const coopSimPartnerTurn = (session: Session) => {
   if (!partner) return coopToast(t('Nenhum parceiro na sessão.'))
   const { id, name } = partner
   session.turnHolder = id
-  // The person sees what that does to their prompt box.
+  // The dialog would cover the prompt box, where the effect shows.
   closeAllDialogs()
   coopToast(t('{nome} pegou a vez.', { nome: name }))
   coopChatSystem(session, t('{nome} está com a vez para falar com a IA.', { nome: name }))
@@ -46,7 +46,7 @@ const coopSimPartnerTurn = (session: Session) => {
   }, 6000)
 }
 
-/** Without a live database, made-up people show what a session is. */
+/** The buttons that simulate other participants. They show what a session is like without a live database. */
 export const simulation = (session: Session) => {
   const count = session.participants.length
   return html`<div class="coop-ways">

@@ -19,7 +19,7 @@ import { coopPublishTyping } from './typing'
 
 type Shown = 'closed' | 'open' | 'minimized'
 
-/** The box in which people talk beside the conversation, and how many of its lines were seen. */
+/** The participants' chat box, and how many of its lines this person has seen. */
 const talk = ownState('coopTalk', () => ({ shown: 'closed' as Shown, seen: 0 }))
 
 const turnTo = (shown: Shown) => {
@@ -32,10 +32,10 @@ const show = (shown: Shown) => {
   redraw(() => shown === 'open' && document.getElementById('coopChatInput')?.focus())
 }
 
-// Whoever comes back to the thread finds the box closed.
+// The box is closed when the person returns to the thread.
 onThreadChange(() => turnTo('closed'))
 
-/** Characters of a line that a room takes. */
+/** The most characters that a room accepts in a line. */
 const LONGEST = 20_000
 
 const send = (event: SubmitEvent) => {
@@ -63,7 +63,7 @@ const send = (event: SubmitEvent) => {
 
 const nameOf = ({ by, byName }: ChatLine) => coopParticipant(by)?.name || byName || ''
 
-/** Puts a line into the prompt box, signed by who said it. */
+/** Copies a line into the prompt box, with the name of who wrote it. */
 const toPrompt = (line: ChatLine) => {
   const name = nameOf(line)
   fillPrompt(`${line.text}\n\n(${t('sugestão de {nome}', { nome: name })})`)
@@ -71,10 +71,10 @@ const toPrompt = (line: ChatLine) => {
   coopToast(t('Mensagem de {nome} adicionada ao prompt.', { nome: name }))
 }
 
-/** An address in what somebody wrote, without the signs that only end its sentence. */
+/** A web address within a text, without punctuation that only ends the sentence. */
 const ADDRESS = /(https?:\/\/(?:\([^\s()<>"]*\)|[^\s()<>"])*(?:\([^\s()<>"]*\)|[^\s()<>".,;:!?\]}']))/
 
-/** A text whose addresses are links. */
+/** Makes links of the web addresses in a text. */
 export const withLinks = (text: string) =>
   text
     .split(ADDRESS)
@@ -96,7 +96,7 @@ const lineView = (line: ChatLine, selfId: string) => {
   </div>`
 }
 
-/** The newest line is in sight whenever one has come. */
+/** How many lines the log had when it last scrolled to its end. */
 let shownLines = 0
 const toEnd = (lines: number) => (log?: Element) => {
   if (!log || lines === shownLines) return
@@ -112,7 +112,7 @@ const box = (session: CoopSession) => {
   const minimized = talk.shown === 'minimized'
   const button = (picture: IconName, label: string, to: Shown) =>
     iconButton(picture, t(label), event => {
-      // The bar around it opens the box.
+      // A click on the header around the button would open the box.
       event.stopPropagation()
       show(to)
     })
@@ -167,7 +167,7 @@ conversationSide.add({
   },
 })
 
-// It may lie over the panel, which is no part of the conversation.
+// In the frame, not in the conversation: the box may cover the panel beside that.
 frame.float.add({
   name: 'coop-chat',
   order: 5,
@@ -177,7 +177,7 @@ frame.float.add({
   },
 })
 
-/** Those who hear the page are told what others say, whether the box is open or not. */
+/** Has screen readers announce what others write, whether the box is open or not. */
 const tellNew = ({ selfId, chatLog }: CoopSession, known: number) => {
   for (const line of chatLog.slice(known)) {
     if (line.by !== selfId) announce(line.system ? line.text : `${nameOf(line)}: ${line.text.slice(0, 200)}`)

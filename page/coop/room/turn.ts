@@ -18,10 +18,10 @@ import { coopPublishTyping } from './typing'
 /** Whether this person may ask the model in this thread now. */
 export const coopCanRequest = (thread?: Thread | null) => state.coopSession?.thread !== thread || !isHeldUp()
 
-/** The room whose turn this window has taken. */
+/** The room in which this window has the turn. */
 let held: Room | null = null
 
-/** Tells the room of a thread what was said there, if it hears that. */
+/** Sends a new or changed message to the thread's room, if the thread is in a session. */
 export const coopSay = (thread: Thread, message: ChatMessage) => {
   const { coopSession: session } = state
   if (!isOnThread(session) || session.thread !== thread) return
@@ -30,10 +30,10 @@ export const coopSay = (thread: Thread, message: ChatMessage) => {
   bring(session)
 }
 
-/** The room refuses it when somebody else has the turn by now, and that is right. */
+/** For writes to the turn: the database refuses them once somebody else has it, which is fine. */
 const ignore = () => {}
 
-/** Takes the turn unless somebody has it who is there: of two who ask in one moment, one gets it. */
+/** Takes the turn, unless another participant who is online has it. If two try at the same moment, one of them gets it. */
 const take = async (room: Room) => {
   const { live, at, write, selfId } = room
   const turn = at('turn')
@@ -46,20 +46,20 @@ const take = async (room: Room) => {
     { applyLocally: false },
   )
   const answer = await soon(asked).catch(error => {
-    // It may still come, to somebody who no longer waits for it.
+    // The turn may still be granted later, when nobody waits for it any more: it is freed then.
     void asked.then(({ committed }) => (committed ? write({ turn: freeTurn(room) }) : undefined)).catch(ignore)
     if (!/permission/i.test(error.message)) throw error
   })
   if (!answer?.committed) return false
   held = room
-  // Armed only now: before, it would free the turn of somebody else.
+  // Not set earlier: a disconnect would then free somebody else's turn.
   live.onDisconnect(turn).set(freeTurn(room)).catch(ignore)
   return true
 }
 
 const waitForOthers = () => t('Aguarde: outro participante está com a vez. Você pode enviar uma sugestão.')
 
-/** Says that somebody else asks now, if that is so. */
+/** Whether another participant has the turn. If so, a notice says it. */
 export const coopHoldsUp = (thread: Thread) => {
   if (coopCanRequest(thread)) return false
   coopToast(waitForOthers())
@@ -67,13 +67,13 @@ export const coopHoldsUp = (thread: Thread) => {
 }
 
 /**
- * Takes the turn before anything is asked in a thread; outside of a session, there is none to take, nor for another answer in the
- * place of one that only its person has. Where somebody else has it, the answer says so, for people.
+ * Takes the turn before a model is asked in a thread, or resolves to the reason why that failed, as people read it. No turn is
+ * needed outside of a session, nor for a new version of an answer (`old`) that the room doesn't have.
  */
 export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<string | undefined> => {
   askIn(thread, null)
   if (old && thread.messages.includes(old) && !isKnown(thread.coopRoom, old)) return
-  // What is asked while the room opens is for the others too.
+  // A prompt that is sent while the room is still opening is meant for the others too.
   const opened = onTheWay(thread)
   if (opened) {
     await opened
@@ -95,7 +95,7 @@ export const coopClaimTurn = async (thread: Thread, old?: ChatMessage): Promise<
   }
 }
 
-/** Gives the turn back, unless the session's thread is still being answered. Whoever asks next has the answer by then. */
+/** Frees the turn, unless the session's thread is still being answered. The answer goes to the room first. */
 export const coopReleaseTurn = () => {
   const { coopSession: session } = state
   if (isOnThread(session)) {
@@ -119,7 +119,7 @@ promptGates.add({
   keeps: ({ thread }) => coopClaimTurn(thread),
 })
 
-/** The prompt box rests meanwhile. */
+/** Has screen readers announce who has the turn, since nothing can be sent from the prompt box meanwhile. */
 const tellTaken = ({ thread, selfId }: CoopSession, holder: string) => {
   if (holder === selfId || !listsOf(thread).length) return
   const name = coopParticipant(holder)?.name || t('Alguém')
@@ -131,18 +131,18 @@ sessionParts.add({
   order: 30,
   begin(session, room) {
     /**
-     * The thread may have been asked something before its session began. Later, a lost connection frees the turn, or another
-     * window of this person, while the answer still arrives in this one.
+     * Takes the turn for an answer that is still arriving here. It may have begun before the session, or the turn was freed by
+     * a lost connection or by another window of this person.
      */
     const keepTurn = () => {
       if (state.answering !== session.thread || roomOf(session.thread) !== room.code) return
-      // The answer may end before the room has given it.
+      // The answer may have ended by the time the turn is granted.
       void take(room).then(coopReleaseTurn).catch(ignore)
     }
     let isFirst = true
     room.follow('turn', turn => {
       const { holder = null, freedBy } = turn ?? {}
-      // A window that went while it took the turn left it so. Another one that still asks takes it again.
+      // A closed window of this person may have left the turn taken. Another window that still needs it takes it again.
       if (isFirst && holder === session.selfId && !held && state.answering !== session.thread) {
         void room.write({ turn: freeTurn(room) }).catch(ignore)
       }
@@ -151,7 +151,7 @@ sessionParts.add({
       session.turnHolder = holder
       redraw()
       if (!holder) bring(session)
-      // What the host has taken back is for the others: the answer that still arrives here is brought when it is whole.
+      // A turn that the host has freed is for the others. The answer that is still arriving here is sent once it is complete.
       if (!holder && !freedBy && room.online) keepTurn()
     })
     room.onEnd.push(giveBack)

@@ -6,10 +6,10 @@ import { coopSelf, type Session, sessionParts } from './session'
 
 const hasWritten = ({ thread }: Session) => !!thread && !!writtenIn(thread).trim()
 
-/** The person wrote there before the session began. Nobody reads along until that was sent or taken away. */
+/** True while the prompt box holds text from before the session. The others don't see it until it was sent or deleted. */
 let isAlone = false
 
-/** Shows the others what stands in this person's prompt box. Empty text: nothing. */
+/** Shows the others what this person has typed in the prompt box. */
 export const coopPublishTyping = (text: string) => {
   const { coopSession: session } = state
   const room = session?.room
@@ -18,11 +18,11 @@ export const coopPublishTyping = (text: string) => {
   if (isAlone && text) return
   const { name = '', color = '' } = coopSelf() ?? {}
   const entry = { name, color, text: text.slice(0, 2000), ts: room.live.serverTimestamp() }
-  // Of no concern: the next letter tries again.
+  // A failure doesn't matter: the next keystroke sends all of it again.
   room.write({ [`typing/${room.selfId}`]: entry }).catch(() => {})
 }
 
-/** Whoever closed their browser in the middle of a word stops typing after so many ms. */
+/** In ms: after that, what somebody was typing disappears, since they may have closed the browser. */
 const STALE = 8000
 
 export const typingNow = () => {

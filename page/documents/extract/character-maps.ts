@@ -1,11 +1,11 @@
-/** Tables of character codes that East Asian documents name and leave out. They ship with the page. */
+/** Tables of character codes that East Asian PDFs refer to but don't contain. They are part of the page. */
 const maps = import.meta.glob<string>('../../../node_modules/pdfjs-dist/cmaps/*.bcmap', {
   eager: true,
   query: '?url',
   import: 'default',
 })
 
-/** Fetches for the PDF reader what it asks for by name. */
+/** Loads these tables for the PDF reader. */
 export class CharacterMaps {
   async fetch({ filename }: { filename: string }) {
     const [, address] = Object.entries(maps).find(([path]) => path.endsWith(`/${filename}`)) ?? []

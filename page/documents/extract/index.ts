@@ -8,15 +8,15 @@ export type { DocumentText } from '../../../common/extract/document'
 
 export const MAX_BYTES = 100 * 1024 * 1024
 
-/** How long a reader may go without getting on. */
+/** How long a worker may make no progress, in ms. */
 const MAX_SILENCE = 60_000
 
 interface FileText extends DocumentText {
-  /** Characters of the whole text. */
+  /** The length of the whole text. */
   length: number
 }
 
-/** Whether the page can show a picture, and so make of it what models take. */
+/** Whether the browser can show a picture, and so convert it for models. */
 const canShow = async (file: File) => {
   const picture = new Image()
   picture.src = URL.createObjectURL(file)
@@ -29,14 +29,14 @@ const canShow = async (file: File) => {
 }
 
 interface Options {
-  /** Characters that are wanted; a longer text ends by saying how much of it is missing. */
+  /** The maximum number of characters. A longer text ends by saying how much is missing. */
   most?: number
   onProgress?: (done: number) => void
   signal?: AbortSignal
 }
 
-/** How long a worker waits for the next file, in ms: its start takes longer than most files do. */
-const REST = 10_000
+/** How long an idle worker is kept, in ms: starting one takes longer than reading most files. */
+const MAX_IDLE = 10_000
 
 const resting = new Map<Worker, number>()
 
@@ -53,18 +53,18 @@ const rest = (worker: Worker) => {
   const end = window.setTimeout(() => {
     resting.delete(worker)
     worker.terminate()
-  }, REST)
+  }, MAX_IDLE)
   resting.set(worker, end)
 }
 
-/** The page finds out why a part of the program didn't come, and says it. Nobody notices by itself what a worker lacks. */
+/** Has the page tell the person that a part of the program couldn't be loaded. In a worker, the event isn't sent by itself. */
 const tellMissing = () => dispatchEvent(new Event('vite:preloadError'))
 
 /**
- * The text of a file. A file that can't be read, or not all of it, gives a `reason` and no error; only a stop through
- * `signal` rejects.
+ * Reads the text of a file. If that fails, or only works for a part, the result has a `reason`. Only a stop through `signal`
+ * rejects.
  *
- * A worker reads one file at a time, so that a stop ends the work at once. One that had trouble with a file reads no other.
+ * A worker reads one file at a time, so that a stop ends it at once. After trouble with a file, it isn't used again.
  */
 export const readFileContent = async (
   file: File,
@@ -91,7 +91,7 @@ export const readFileContent = async (
         wait()
         if ('done' in data) onProgress?.(data.done)
         else if ('piece' in data) text += data.piece
-        // The PDF reader greets whoever began its thread, too.
+        // The PDF reader sends messages of its own, which are ignored.
         else if ('result' in data) {
           const { result, length } = data
           isSound = result.text !== null

@@ -5,14 +5,14 @@ import { CharacterMaps } from './character-maps'
 
 export interface ToWorker {
   file: File
-  /** So much of the text is wanted. */
+  /** The maximum number of characters. */
   most: number
 }
 
-/** The text comes first, piece by piece. */
+/** The text is sent in pieces before the result. */
 export type FromWorker = { done: number } | { piece: string } | { result: DocumentText; length: number }
 
-/** Characters that the page takes over at once, so that it can draw in between. */
+/** How many characters are sent at once, so that the page isn't blocked. */
 const PIECE = 500_000
 
 const tell = (message: FromWorker) => postMessage(message)

@@ -15,12 +15,12 @@ import { AGENT_MAX_ITER, type Count, mcpAgentTurn } from './loop'
 import { keepPictures } from './pictures'
 import { leftOut, mcpAgentDisponivel } from './tools'
 
-/** How far the agent is with the answers that are being written, by their `mid`. */
+/** The agent's progress with each answer that is being written, by the message's `mid`. */
 const counts = new Map<string, Count>()
 
 export const isAtWork = ({ mid }: ChatMessage) => counts.has(mid)
 
-/** What stands in an answer until it comes. */
+/** Shows in the place of an answer until that is there. */
 export const progress = ({ mid }: ChatMessage) => {
   const { iter, tools, chars, tokens } = counts.get(mid)!
   const values = { iter, most: AGENT_MAX_ITER, tools, chars: fmtNumber(chars), tokens: fmtNumber(tokens) }
@@ -31,7 +31,7 @@ export const progress = ({ mid }: ChatMessage) => {
   return html`<p class="minor agent-count">${t(text, values)}</p>`
 }
 
-/** What stands in the place of an answer that failed. */
+/** The error to show for an answer that failed. If the model can't use tools, Auto MCP is also switched off in the thread. */
 const failureOf = (error: RequestError, thread: Thread): Error => {
   if (error.code !== 'AGENT_SEM_SUPORTE_TOOLS')
     return ownWords(error) ?? failure('Erro no modo agente: {erro}', { erro: error.words ?? error.message })
@@ -72,10 +72,10 @@ const work = async (turn: Turn, history: ApiMessage[], message: ChatMessage): Pr
 
 /** How long an answer waits for servers that are still being asked, in ms. */
 const PATIENCE = 5000
-/** The same where all servers were gone when they were last asked: one that is back answers soon. */
+/** How long an answer waits, in ms, if no server was online the last time: one that is back responds quickly. */
 const MOMENT = 1500
 
-/** Right after the program's start, servers haven't told their tools yet, and one that was gone may be back. */
+/** Waits for servers that haven't listed their tools yet, as after the start. Resolves to the names of those that are late. */
 const awaitTools = async (signal: AbortSignal) => {
   const begun = Date.now()
   const gone = state.mcpServers.flatMap(({ status, nome }) => (status === 'erro' ? nome : []))
@@ -89,7 +89,7 @@ const awaitTools = async (signal: AbortSignal) => {
     state.mcpServers.flatMap(({ status, nome }) => (status === 'conectando' && !gone.includes(nome) ? nome : []))
   const mayCome = () => {
     const waited = Date.now() - begun
-    // With some of the tools a model doesn't know that there are others.
+    // A model with only some of the tools wouldn't know that there are more.
     if (!state.mcpIsListed || late().length) return waited < PATIENCE
     return asksAgain && !mcpAgentDisponivel() && waited < MOMENT
   }
@@ -97,10 +97,10 @@ const awaitTools = async (signal: AbortSignal) => {
   return late()
 }
 
-/** What was last said of tools that the model doesn't get. */
+/** The last notice about tools that the model doesn't get, to show it only once. */
 let told = ''
 
-/** Who writes a turn's answer while Auto MCP is on; nobody where it is off, or has no tools. */
+/** Returns the work that answers a turn with tools, or undefined if Auto MCP is off in the thread or has no tools. */
 export const workFor = async ({ thread, signal }: Turn) => {
   if (!thread.mcpAgentOn) return
   const late = await awaitTools(signal)

@@ -14,22 +14,22 @@ import { printOfServer, serverNamed, velmoraMcp } from '../servers/bridge'
 import type { McpPreCallQuestion } from './questions'
 import type { Target } from './tools'
 
-/** A call that a model proposed, as it stands in the thread: what was asked, decided and done. */
+/** The message about a tool call that a model has proposed: the call, the person's decision and the result. */
 export interface McpToolCard extends ChatMessage, Target {
   role: 'mcp'
-  /** The name that the model called. */
+  /** The tool's name as the model knows it. */
   nomeFn: string
-  /** As they ran, once it did. */
+  /** Once the call has run, the arguments that it ran with. */
   args: Record<string, unknown>
   perguntas?: McpPreCallQuestion[]
   sel?: Record<string, string>
-  /** "pendente" where nobody decided: the question went with the turn that asked it. */
+  /** "pendente" after the turn has ended means that nobody decided, and nobody can any more. */
   status: 'pendente' | 'auto' | 'aprovado' | 'recusado' | 'expirado'
-  /** It was asked in a Vault thread, and says what leaves the device. */
+  /** Set if the call was proposed in a Vault thread. */
   cofre?: boolean
-  /** A print of the tool as it described itself then. */
+  /** A hash of the tool's description when the call was proposed. */
   versao?: string
-  /** When it last ran in this thread, the tool described itself otherwise. */
+  /** Set if the tool's description has changed since it last ran in this thread. */
   mudou?: boolean
   resultado?: string
   truncado?: boolean
@@ -37,23 +37,23 @@ export interface McpToolCard extends ChatMessage, Target {
 }
 
 /**
- * What goes on with a card at this moment. Only this window knows, by the card's `mid`: whatever happens to its record
- * meanwhile, a question stays open until it is answered or its turn ends.
+ * What a card is doing at this moment. It is kept in this window only, by the card's `mid`, and not in the message, which sync
+ * may replace: a question stays open until it is answered or its turn ends.
  */
 interface Step {
   is: 'asks' | 'runs' | 'signs-in'
   decide?(yes: boolean): void
-  /** Why it can't run yet. */
+  /** Why the call can't run yet. */
   says?: string
 }
 const steps = new Map<string, Step>()
 
 export const stepOf = ({ mid }: McpToolCard) => steps.get(mid)
 
-/** Whether the turn waits for the person. */
+/** Whether a turn is waiting for the person's decision. */
 export const isAsking = () => [...steps.values()].some(({ decide }) => decide)
 
-/** Puts a card's question to the person, wherever they are. It ends with the turn. */
+/** Asks the person about a card, with a notice if they don't see the thread. Rejects if the turn ends before they decide. */
 export const decision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thread, signal }: Turn) =>
   new Promise<boolean>((decide, fail) => {
     signal.throwIfAborted()
@@ -73,45 +73,45 @@ export const decision = ({ mid, tool, servidor }: McpToolCard, step: Step, { thr
     coopToast(text, () => continueThread(thread.id))
   }).finally(() => steps.delete(mid))
 
-/** The person's answer to what a card asks. */
+/** Passes on the person's decision about a card. */
 export const mcpAgentDecidir = (card: McpToolCard, yes: boolean) => stepOf(card)?.decide?.(yes)
 
-/** The servers that run unasked in a thread as it is now. What was allowed in a Synced thread says nothing of a Vault one. */
+/** The servers that a thread trusts. Trust that was given while the thread was of another kind doesn't count. */
 const trustedIn = ({ mcpTrusted, kind = 'sync' }: Thread) => (mcpTrusted?.kind === kind ? mcpTrusted.servers : [])
 
-/** Lets the thread's calls to one server run unasked from here on. */
+/** From now on, the thread's calls to this server run without asking. */
 export const trustServer = (thread: Thread, { servidor }: Target) => {
   const servers = [...new Set([...trustedIn(thread), printOfServer(servidor)])]
   thread.mcpTrusted = { kind: getThreadKind(thread), servers }
   void saveThread(thread)
 }
 
-/** Every call of the thread is asked about again. */
+/** From now on, the person is asked about every call of the thread again. */
 export const trustNone = (thread: Thread) => {
   delete thread.mcpTrusted
   void saveThread(thread)
 }
 
-/** In a room others write too, and what they write could lead the person's own tools: each call is asked about there. */
+/** Whether a thread can trust servers. In a room it can't: what others write could make the model misuse the person's tools. */
 export const canBeTrusted = (thread: Thread) => !services.coop?.coopIsActive(thread)
 
-/** Whether any call of the thread may run unasked. */
+/** Whether some of the thread's calls may run without asking. */
 export const trustsSome = (thread: Thread) => canBeTrusted(thread) && trustedIn(thread).length > 0
 
-/** Whether the thread's calls to a server run unasked, as it stands now: whoever switches Auto MCP off is asked again at once. */
+/** Whether the thread's calls to a server run without asking. After Auto MCP is switched off, none does. */
 export const isTrusted = (thread: Thread, { servidor }: Target) =>
   !!thread.mcpAgentOn && canBeTrusted(thread) && trustedIn(thread).includes(printOfServer(servidor))
 
-/** Whether a tool is another one than when it last ran in a thread. A server may change what stands under a name. */
+/** Whether a tool's description has changed since it last ran in a thread: the server may have replaced the tool. */
 export const hasChanged = ({ servidor, tool }: Target, described: object, { messages }: Thread) => {
   const ran = (one: ChatMessage) =>
     one.tool === tool && one.servidor === servidor && ['aprovado', 'auto'].includes(`${one.status}`)
   const before = messages.findLast(ran)?.versao
-  // Threads of older versions have the short print.
+  // Threads from older versions of the program have a shorter hash.
   return !!before && before !== sealOf(described) && before !== printOf(described)
 }
 
-/** Lets the person sign in to a card's server, in whatever way and window. Answers false where they go on without. */
+/** Waits until the person has signed in to a card's server, in any window. Resolves to false if they go on without it. */
 const login = async (card: McpToolCard, says: string, turn: Turn) => {
   const looking = setInterval(() => serverNamed(card.servidor)?.precisaAuth || mcpAgentDecidir(card, true), 300)
   try {
@@ -121,22 +121,22 @@ const login = async (card: McpToolCard, says: string, turn: Turn) => {
   }
 }
 
-/** Runs an approved call. A server that wants a sign-in first gets it, for as long as the person goes along with that. */
+/** Runs an approved call. If the server requires a sign-in, asks the person for it and tries again. */
 export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   const { servidor } = card
   steps.set(card.mid, { is: 'runs' })
   redraw()
   try {
-    // Somebody may switch a server off because of what goes on right now.
+    // The person may have switched the server off to stop just this.
     if (serverNamed(servidor)?.status === 'parado') throw failure('O servidor {servidor} está desligado.', { servidor })
-    // Whatever happens to this window while the tool runs, the card says that the call was let through.
+    // Stored before the call: if this window closes while the tool runs, the card still says that it was approved.
     await storeMessages(turn.thread, [card])
     turn.signal.throwIfAborted()
     return (await velmoraMcp.call(servidor, card.tool, card.args, turn.signal)) ?? ''
   } catch (error) {
     const { precisaAuth, message } = error as Error & { precisaAuth?: boolean }
     if (turn.signal.aborted || !precisaAuth || !velmoraMcp.oauth) throw error
-    // It didn't run, also where the turn ends before the person is let in.
+    // The call didn't run, and the card has to say so even if the turn ends before the sign-in.
     card.erro = message
     void storeMessages(turn.thread, [card])
     if (!(await login(card, message, turn))) throw error
@@ -147,7 +147,7 @@ export const run = async (card: McpToolCard, turn: Turn): Promise<string> => {
   }
 }
 
-/** Browsers open a provider's window only within the click itself. */
+/** Call it directly in the click handler, or browsers block the sign-in window. */
 export const signIn = (card: McpToolCard) => {
   const step = stepOf(card)!
   velmoraMcp.oauth!(card.servidor).catch(({ message }: Error) => {

@@ -23,7 +23,7 @@ const MCP_CARD_ROTULOS = {
   expirado: ['history', 'expirado (turno encerrado)'],
 } as const
 
-/** What people see of it: a question that nobody can answer any more is none. */
+/** The status to show. A question whose turn has ended can't be answered any more, and shows as expired. */
 const effectiveStatus = (card: McpToolCard) =>
   card.status === 'pendente' && stepOf(card)?.is !== 'asks' ? 'expirado' : card.status
 
@@ -44,7 +44,7 @@ const decide = (thread: Thread, card: McpToolCard, yes: boolean, { currentTarget
   const place = (currentTarget as Element).closest('.mcp-card')!
   mcpAgentDecidir(card, yes)
   leadOn(thread)
-  // Who uses the keyboard goes on from this card.
+  // After a decision by keyboard, the focus stays at this card.
   if (!detail) redraw(() => place.querySelector('summary')?.focus({ preventScroll: true }))
 }
 
@@ -91,7 +91,7 @@ const login = (thread: Thread, card: McpToolCard) => html`<footer>
   ${wordButton(t('Seguir sem ela'), event => decide(thread, card, false, event), 'small quiet', 'x')}
 </footer>`
 
-/** The turn ended while the tool ran: whether it did what it was asked is for its own service to say. */
+/** Whether the turn ended while the tool was running: nobody knows if it did its work. */
 const isUnknown = ({ status, resultado, erro }: McpToolCard) =>
   ['aprovado', 'auto'].includes(status) && resultado === undefined && !erro
 
@@ -103,7 +103,7 @@ const thumbnail = (address: string) => html`<img
   @error=${({ currentTarget }: Event) => (currentTarget as Element).parentElement!.remove()}
 >`
 
-/** Whoever's picture loads by itself learns that it is looked at, and from where. In a Vault thread the person decides. */
+/** Loading a picture tells its server the person's IP address, so a Vault thread only shows a link. */
 const pictureLink = (address: string, isPrivate?: boolean) => html`<a
   class=${isPrivate ? 'btn small' : ''}
   href=${address}
@@ -126,7 +126,7 @@ const SHOWN = 600
 
 const shortened = (text: string) => (text.length > SHOWN ? `${text.slice(0, SHOWN)}…` : text)
 
-/** What the tool gets, and what it gave. */
+/** The arguments of a call, and its result. */
 const output = (card: McpToolCard) => {
   const { resultado, truncado } = card
   const given = argsText(card)
@@ -146,7 +146,7 @@ const LEAVES = 'Esta thread é privada (Modo Cofre), mas o servidor {servidor} r
 
 const CHANGED = 'Esta ferramenta mudou desde a última vez. Confira os argumentos antes de aprovar.'
 
-/** A question that waits for the person, with all that it is about. */
+/** A call that waits for the person's decision, with everything that it would do. */
 const open = (thread: Thread, card: McpToolCard) => {
   const { servidor, tool, mudou, perguntas = [] } = card
   return html`<header>${icon('plug')}<span title=${servidor}><strong>MCP</strong> ${servidor}</span>${stateLine(card)}</header>
@@ -160,11 +160,11 @@ const open = (thread: Thread, card: McpToolCard) => {
     ${approval(thread, card)}`
 }
 
-/** One line for a call that was decided. What it got and gave unfolds. */
+/** A call that was decided, as one line. It unfolds to show arguments and result. */
 const line = (card: McpToolCard) => {
   const { servidor, tool, nomeFn } = card
   const name = tool || nomeFn
-  // What sets it apart from other calls of the same tool.
+  // The beginning of the arguments, to tell calls of the same tool apart.
   const gist = argsText(card).slice(1, 200).replace(/\s+/g, ' ').replace(/}$/, '')
   const head = html`${icon('plug')}<span><strong>MCP</strong> <span class="server">${servidor || '?'}</span> <code>${name}</code></span>
     <span class="gist cut">${gist}</span>${stateLine(card)}`
@@ -194,7 +194,7 @@ const settled = (thread: Thread, card: McpToolCard) => {
 export const renderMcpCard = (message: ChatMessage, at: number, thread: Thread) => {
   const card = message as McpToolCard
   const status = effectiveStatus(card)
-  // A long result is not read again for every redraw.
+  // A redraw renders the card again only if one of these values has changed, since results can be long.
   const { is, says } = stepOf(card) ?? {}
   const { sel, erro, resultado } = card
   const around = [thread.mcpTrusted, thread.kind, display(), isWrittenElsewhere(card)]

@@ -33,12 +33,12 @@ test.each<[string, ChatMessage[], string[]]>([
     ],
     [],
   ],
-])('a model hears what its tools have done: %s', (_, messages, tools) => {
+])('a model learns which tools have already run: %s', (_, messages, tools) => {
   const told = doneFor(messages, prompt) ?? ''
   expect([...told.matchAll(/"tool":"(\w+)"/g)].map(([, tool]) => tool)).toEqual(tools)
 })
 
-test('a call without an answer is told as one that may have done its work', () => {
+test('a call without a result is described as one that may have done its work', () => {
   const cut = card('apagar', { resultado: undefined })
   expect(doneFor([prompt, cut, broken], prompt)).toContain('não se sabe se a ação foi feita')
 })

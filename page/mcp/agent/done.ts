@@ -3,15 +3,15 @@ import { beginning } from '../../../common/text'
 import { type ChatMessage, hasFailed } from '../../threads/message'
 import type { McpToolCard } from './calls'
 
-/** Characters of results that a model reads again. */
+/** The most characters of earlier results that a model gets again. */
 const MOST = 60_000
 
 const hasRun = ({ role, status, inactive }: ChatMessage) =>
   role === 'mcp' && !inactive && ['aprovado', 'auto'].includes(`${status}`)
 
 /**
- * What tools have done for a prompt whose answer then broke off, or is asked for once more: no meeting is made twice. Whole
- * answers tell themselves what was done for them.
+ * Tells the model which tools have already run for a prompt whose answer broke off or is asked for again, so that no meeting is
+ * created twice. Complete answers say themselves what was done for them.
  */
 export const doneFor = (messages: ChatMessage[], prompt: ChatMessage) => {
   const at = messages.indexOf(prompt)

@@ -18,11 +18,11 @@ test.each<[unknown, string[]]>([
   [`Achei: {"url":"https:\\/\\/arte.exemplo\\/a.png?de=b\\u0026chave=c", …`, [at('a.png?de=b&chave=c')]],
   ['javascript:alert(1).png', []],
   ['https://[.png', []],
-])('of %j these pictures show', (result, found) => {
+])('which pictures show for the result %j', (result, found) => {
   expect(mcpImagensDe(typeof result === 'string' ? result : JSON.stringify(result))).toEqual(found)
 })
 
 test.each(['http://'.repeat(9000), `${'http://a.png?'.repeat(4000)} x`, '['.repeat(60_000)])(
-  'a result that means harm holds nobody up',
+  'a malicious result doesn’t block the page',
   result => expect(mcpImagensDe(result)).toEqual([]),
 )

@@ -3,15 +3,15 @@ import { parsed } from '../../../common/json'
 const MOST = 8
 const LONGEST = 2000
 
-/** The picture's name may itself stand in a query, before other parts of it. */
+/** The file name may also be in the query, with more parameters after it. */
 const WHOLE = /^https?:\/\/\S+\.(png|jpe?g|webp|gif)([?#&]\S*)?$/i
-/** The signs that end a sentence or close a bracket behind an address are none of it. */
+/** Within a text, punctuation after an address isn't part of it. */
 const WITHIN = /https?:\/\/[^\s"'<>\\]{1,2000}?\.(?:png|jpe?g|webp|gif)(?:[?#&][^\s"'<>\\]*[^\s"'<>\\.,;:!)\]}])?/gi
 
-/** JSON that was cut, or stands in a text, may write signs of an address in another way. */
+/** Undoes the JSON escapes in addresses, for JSON that can't be parsed because it was cut or is part of a text. */
 const unescaped = (text: string) => text.replace(/\\u0026/gi, '&').replaceAll('\\/', '/')
 
-/** The addresses of pictures that a tool's result names. */
+/** The addresses of pictures in a tool's result. */
 export const mcpImagensDe = (result: unknown): string[] => {
   if (typeof result !== 'string' || !result) return []
   const found = new Set<string>()
@@ -24,7 +24,7 @@ export const mcpImagensDe = (result: unknown): string[] => {
     if (typeof value === 'string') add(value)
     else if (value && typeof value === 'object') {
       const { thumbnailUrl } = value as { thumbnailUrl?: unknown }
-      // The full picture stands beside its small one.
+      // The other addresses in `value` are of the same picture in full size.
       if (typeof thumbnailUrl === 'string' && add(thumbnailUrl)) return
       for (const part of Object.values(value)) walk(part)
     }

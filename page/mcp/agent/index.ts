@@ -17,7 +17,7 @@ const agent = { workFor }
 
 declare module '../../kernel/services' {
   interface Services {
-    /** Answers with tools, in the threads where the person wants that. */
+    /** Answers with tools, in threads where Auto MCP is on. */
     agent?: typeof agent
   }
 }
@@ -28,7 +28,7 @@ const IMAGEM_AGENT_DIRECTIVE =
 
 promptRoutes.add({
   name: 'picture-agent',
-  // Before the pictures that are made without tools.
+  // Before the route that makes pictures without tools.
   order: 15,
   takes: ({ thread }) => thread.mode === 'imagem' && !!thread.mcpAgentOn && mcpAgentDisponivel(),
   run: prompt => requestAIResponse(prompt, IMAGEM_AGENT_DIRECTIVE),

@@ -13,10 +13,10 @@ import { mcpAgentTurn } from './loop'
 import { argsText } from './questions'
 import { leftOut, mcpAgentToolsSchema } from './tools'
 
-/** What the model says, one answer after the other; then it has nothing more to do. */
+/** The model's answers, one after the other. After these, it always answers "Pronto.". */
 let model: (Partial<Said & { finishReason: string }> | (() => Partial<Said>))[] = []
 let asked: { messages: Said[]; tools: Tool[]; maxTokens: number }[] = []
-/** Throws what the API says of tools that it doesn't take. */
+/** Throws the API's error for tools that it doesn't accept. */
 let refuses: ((tools: Tool[]) => void) | undefined
 vi.mock('../../chat/completions', () => ({
   async llmCompletionsOnce(messages: Said[], tools: Tool[], _: unknown, { maxTokens }: { maxTokens: number }) {
@@ -71,7 +71,7 @@ type Person = (card: McpToolCard, thread: Thread) => boolean | undefined
 const play = (person: Person = () => true, fields: Partial<Thread> = {}, model = '', said = ['Oi']) => {
   const thread = { id: 1, messages: [], kind: 'sync', mcpAgentOn: true, ...fields } as unknown as Thread
   Object.assign(state, { threads: [thread], activeThreadId: 1 })
-  // The person sees its cards.
+  // The thread is on the screen, so the person sees its cards.
   addList({ thread } as List)
   const stop = new AbortController()
   const request = { thread, mode: 'texto', model }
@@ -94,7 +94,7 @@ const play = (person: Person = () => true, fields: Partial<Thread> = {}, model =
   return { answer, thread, stop: () => stop.abort(), states: () => thread.messages.map(({ status }) => status) }
 }
 
-/** What the model was told of its calls. */
+/** The results of its calls, as the model gets them. */
 const heard = () => asked.at(-1)!.messages.flatMap(({ role, content }) => (role === 'tool' ? [content] : []))
 
 const trusts: Person = (card, thread) => {
@@ -102,7 +102,7 @@ const trusts: Person = (card, thread) => {
   return true
 }
 
-/** The fields of a thread whose person trusts the server. */
+/** The fields of a thread that trusts the server. */
 const trusting = () => {
   const thread = {} as Thread
   trustServer(thread, { servidor: 'agenda', tool: '' })
@@ -119,7 +119,7 @@ test.each<[string, Person | undefined, Partial<Thread>, string[]]>([
     { kind: 'cofre' },
     ['aprovado', 'auto', 'auto'],
   ],
-])('it %s', async (_, person, fields, states) => {
+])('the agent %s', async (_, person, fields, states) => {
   model = [calls(['agenda__ler', { dia: 3 }], ['agenda__apagar']), calls(['agenda__ler'])]
   const turn = play(person, fields)
   expect(await turn.answer).toEqual({ text: 'Pronto.', cut: null })
@@ -129,7 +129,7 @@ test.each<[string, Person | undefined, Partial<Thread>, string[]]>([
   expect(heard()[1]).toMatch(states[1] === 'recusado' ? /RECUSOU/ : 'feito: apagar')
 })
 
-test('who trusts a server trusts no other, nor one that came under its name', async () => {
+test('trust in a server doesn’t apply to others, nor to a new one with the same name', async () => {
   state.mcpServers.push(server('correio', 'enviar'))
   model = [
     calls(['agenda__ler'], ['correio__enviar']),
@@ -147,7 +147,7 @@ test.each<[string, Partial<Thread>]>([
   ['trust that is taken back', { mcpTrusted: undefined }],
   ['Auto MCP that is switched off', { mcpAgentOn: false }],
   ['a Synced thread that becomes a Vault one', { kind: 'cofre' }],
-])('%s in the middle of a turn holds at once', async (_, fields) => {
+])('%s in the middle of a turn takes effect at once', async (_, fields) => {
   const turn = play(() => false, trusting())
   model = [
     calls(['agenda__ler']),
@@ -161,7 +161,7 @@ test.each<[string, Partial<Thread>]>([
   expect(ran).toEqual(['ler {}'])
 })
 
-test('in a room, where others write too, each call is asked about however trusted the thread is', async () => {
+test('in a room, the person is asked about each call, even to a trusted server', async () => {
   services.coop = {
     coopIsActive: () => true,
     roomOf: () => 'ABCD2345',
@@ -178,7 +178,7 @@ test('in a room, where others write too, each call is asked about however truste
   expect(ran).toEqual([])
 })
 
-test('who said no to a call is not asked for the same one again', async () => {
+test('a call that was refused is not asked about again', async () => {
   model = [calls(['agenda__apagar', { id: 1 }]), calls(['agenda__apagar', { id: 1 }], ['agenda__apagar', { id: 2 }])]
   const person = vi.fn(() => false)
   const turn = play(person)
@@ -200,7 +200,7 @@ test('a server that is switched off in the middle of a turn gets no more calls',
   expect(heard()[1]).toBe('A ferramenta falhou: O servidor agenda está desligado.')
 })
 
-test('a tool that describes itself anew is asked about again, however trusted', async () => {
+test('the person is asked again about a tool whose description has changed, even on a trusted server', async () => {
   const says = (descricao: string) => () => {
     state.mcpServers = [server('agenda', { nome: 'ler', descricao, schema: null })]
     return calls(['agenda__ler'])
@@ -211,7 +211,7 @@ test('a tool that describes itself anew is asked about again, however trusted', 
   expect(turn.states()).toEqual(['auto', 'auto', 'aprovado', 'auto'])
 })
 
-test('who allows a call is asked again when another server has come under the name meanwhile', async () => {
+test('an approval doesn’t count if another server has taken the name meanwhile', async () => {
   model = [calls(['agenda__ler'])]
   const turn = play((card, thread) => {
     state.mcpServers[0].id = 'outro'
@@ -224,7 +224,7 @@ test('who allows a call is asked again when another server has come under the na
   expect(ran).toEqual([])
 })
 
-test('nobody is asked for what can not run', async () => {
+test('the person isn’t asked about a call that can’t run', async () => {
   model = [calls(['agenda__voar'], ['agenda__apagar', '{"dia": 3'], ['constructor'])]
   const turn = play()
   await turn.answer
@@ -233,13 +233,13 @@ test('nobody is asked for what can not run', async () => {
   for (const answer of heard()) expect(answer).toMatch(/^A ferramenta falhou: /)
 })
 
-test('a call that was cut at the model’s limit is told as that, and may come in parts', async () => {
+test('the model learns that its call was cut for length, and may split it', async () => {
   model = [{ ...calls(['agenda__ler'], ['agenda__apagar', '{"texto": "Era uma v']), finishReason: 'length' }]
   await play().answer
   expect(heard()).toEqual(['feito: ler', expect.stringMatching(/longa demais.*partes menores/)])
 })
 
-test('a model whose thoughts took all the room gets more of it, and its tools again', async () => {
+test('a model that used all its tokens for thinking gets more, and its tools again', async () => {
   model = [{ content: '', finishReason: 'length' }, calls(['agenda__ler'])]
   expect(await play().answer).toMatchObject({ text: 'Pronto.' })
   expect(ran).toEqual(['ler {}'])
@@ -272,7 +272,7 @@ test.each<[string, (tools: Tool[]) => void, string[]]>([
     tools => JSON.stringify(tools).includes('null') && complains('cannot unmarshal array into field .tools.type'),
     ['agenda__ler', 'agenda__apagar'],
   ],
-])('a tool that the API refuses and %s stops no question, now or later', async (how, refuse, left) => {
+])('a tool that the API refuses and %s doesn’t stop the answer, now or later', async (how, refuse, left) => {
   state.mcpServers = [
     server('agenda', { nome: 'ler', descricao: how, schema }, { nome: 'apagar', descricao: how, schema }),
   ]
@@ -284,7 +284,7 @@ test.each<[string, (tools: Tool[]) => void, string[]]>([
   expect(notices).toHaveLength(2 - left.length)
 })
 
-test('a server with hundreds of tools leaves room for those of the others', () => {
+test('a server with hundreds of tools leaves space for those of the others', () => {
   const many = (nome: string, n: number) => server(nome, ...Array.from({ length: n }, (_, at) => `t${at}`))
   state.mcpServers = [many('a', 200), many('b', 10), many('c', 300)]
   const names = namesOf(mcpAgentToolsSchema().tools)
@@ -292,14 +292,14 @@ test('a server with hundreds of tools leaves room for those of the others', () =
   expect(leftOut()).toContain('a (59/200), c (59/300)')
 })
 
-test('a model that only calls is asked for its words after eight rounds', async () => {
+test('a model that only calls tools has to answer after eight rounds', async () => {
   model = Array.from({ length: 8 }, () => calls(['agenda__ler']))
   await play().answer
   expect(asked.map(({ tools }) => tools.length)).toEqual([...Array(8).fill(2), 0])
   expect(asked.at(-1)!.messages.at(-1)!.content).toMatch(/^Limite de chamadas/)
 })
 
-test('neither a model gone astray nor a server that describes without end fills a thread or a request', async () => {
+test('thousands of calls or an endless description don’t flood the thread or the request', async () => {
   const endless = { nome: 'ler', descricao: '', schema: { properties: { a: { description: 'x'.repeat(1e6) } } } }
   const plain = { ...endless, nome: 'ver', schema: { type: 'object', properties: { a: {} } } }
   const bare = { ...endless, nome: 'hoje', schema: { type: 'object' } }
@@ -315,7 +315,7 @@ test('neither a model gone astray nor a server that describes without end fills 
   ])
 })
 
-test('results have room for so many characters in a turn', async () => {
+test('the results of a turn are cut at a total length', async () => {
   velmoraMcp.call = async () => 'a'.repeat(70_000)
   model = [calls(['agenda__ler'], ['agenda__ler'])]
   const { answer, thread } = play()
@@ -342,7 +342,7 @@ test('Stop ends a turn that waits for the person, and the next one works', async
 test.each([
   ['goes on once the person has signed in', true, 'agenda de hoje'],
   ['is given up where they go on without', false, 'A ferramenta falhou: Entre primeiro.'],
-])('a call that wants a sign-in %s', async (_, signsIn, answer) => {
+])('a call that requires a sign-in %s', async (_, signsIn, answer) => {
   const [agenda] = state.mcpServers
   agenda.precisaAuth = true
   velmoraMcp.oauth = async () => {}
@@ -354,7 +354,7 @@ test.each([
   const turn = play()
   const card = () => turn.thread.messages[0] as McpToolCard
   await vi.waitFor(() => expect(stepOf(card())?.is).toBe('signs-in'))
-  // Whatever window they do that in, the server's record tells.
+  // The sign-in may happen in any window: only the server's record matters.
   if (signsIn) agenda.precisaAuth = false
   else mcpAgentDecidir(card(), false)
   await turn.answer
@@ -375,7 +375,7 @@ test('a call whose turn is stopped at the sign-in has not run', async () => {
   expect(turn.thread.messages[0].erro).toBe('Entre primeiro.')
 })
 
-test('what the person decides about a tool is asked even in a trusted thread, and keeps its type', async () => {
+test('the person chooses model and size even for a trusted server, and the values keep their types', async () => {
   const properties = {
     Model: { enum: ['a', 'b'] },
     size: { enum: [512, 1024] },
@@ -396,7 +396,7 @@ test('what the person decides about a tool is asked even in a trusted thread, an
   expect(ran).toEqual(['pintar {"Model":"a","size":1024}'])
 })
 
-test('a tool that wants a file gets a place for it, once it ran', async () => {
+test('after a tool that asks for a file, the thread shows an upload card', async () => {
   state.mcpServers = [server('arte', 'upload_show')]
   model = [calls(['arte__upload_show', { id: 7, label: ' A capa ' }])]
   const { answer, thread } = play()
@@ -404,7 +404,7 @@ test('a tool that wants a file gets a place for it, once it ran', async () => {
   expect(thread.messages[1]).toMatchObject({ role: 'mcp-widget', status: 'aberto', rotulo: 'A capa' })
 })
 
-test('each name that a model gets leads back to one tool', () => {
+test('each tool name that a model gets stands for exactly one tool', () => {
   const long = 'x'.repeat(50)
   state.mcpServers = [server('a.b', 'ler', ''), server('a_b', 'ler'), server(long, `${long}1`, `${long}2`)]
   const { tools, mapa } = mcpAgentToolsSchema()
@@ -414,7 +414,7 @@ test('each name that a model gets leads back to one tool', () => {
   expect(names.map(name => mapa.get(name)!.tool)).toEqual(['ler', '', 'ler', `${long}1`, `${long}2`])
 })
 
-test('arguments are shown as they run, and not as they would like to be read', () =>
+test('arguments show exactly as they run, without tricks by invisible characters', () =>
   expect(argsText({ servidor: 'banco', tool: 'pagar', args: { valor: `\u202e01${'\u2800'.repeat(900)}0` } })).toBe(
     '{\n  "valor": "\\u202e01 ⋯ 0"\n}',
   ))

@@ -10,7 +10,7 @@ import { coopToast } from '../../kernel/notice'
 import { services } from '../../kernel/services'
 import { activeThread } from '../../threads/thread'
 
-/** Pictures of one result that are kept. */
+/** The most pictures of one result that are stored. */
 const MOST = 8
 
 const bytesOf = ({ type, data }: Picture) => {
@@ -21,7 +21,7 @@ const bytesOf = ({ type, data }: Picture) => {
   }
 }
 
-/** Puts the pictures that a tool made into this device's store, and answers their keys there. */
+/** Stores the pictures that a tool made on this device, and resolves to their keys. */
 export const keepPictures = async (pictures: Picture[]): Promise<string[]> => {
   const bytes = pictures.slice(0, MOST).flatMap(picture => bytesOf(picture) ?? [])
   const keys = await Promise.all(bytes.map((blob, at) => keepBytes(blob, 'mcp', String(at))))
@@ -29,7 +29,7 @@ export const keepPictures = async (pictures: Picture[]): Promise<string[]> => {
   return keys.filter(key => key !== null)
 }
 
-/** Shows a picture as large as the window has room for it. */
+/** Shows a picture as large as the window allows. */
 const open = (key: string) =>
   openDialog({
     title: t('Imagem do resultado'),
@@ -43,7 +43,7 @@ const save = async (key: string) => {
   if (thread && bytes) await services.documents!.saveToFiles(thread, bytes)
 }
 
-/** A picture that a tool made, from where it can be kept with the thread's files. */
+/** A picture that a tool made, with a button that saves it to the thread's files. */
 export const madePicture = (key: string) => html`<figure class="mcp-made">
   <button title="Abrir imagem" @click=${() => open(key)}><img alt="imagem do resultado" ${showStored(key)}></button>
   ${wordButton(t('Salvar nos arquivos'), () => save(key), 'small', 'download')}

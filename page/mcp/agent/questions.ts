@@ -1,7 +1,7 @@
 import { inSight } from '../../../common/text'
 import { described, type Target } from './tools'
 
-/** Something that the person decides and not the model: which of a tool's own models runs, or how large a picture is. */
+/** An argument that the person chooses, not the model, such as the size of a picture. */
 export interface McpPreCallQuestion {
   /** The argument's name. */
   param: string
@@ -17,7 +17,7 @@ const MCP_PERGUNTA_PADROES: [RegExp, string][] = [
   [/^(style|estilo)$/i, 'Qual estilo?'],
 ]
 
-/** What a tool's schema lets each argument be, where it names that. A schema may hold anything. */
+/** The values that a tool's schema lists for each argument. The schema comes from the server and may contain anything. */
 const valuesOf = (target: Target) => {
   const { properties } = described(target)?.schema ?? {}
   return Object.entries(properties ?? {}).map(([param, property]) => {
@@ -41,11 +41,11 @@ interface Asking extends Target {
   sel?: Record<string, string>
 }
 
-/** The option that runs: what the person picked, or else what the model wanted, or else the first one. */
+/** The option that is used: the person's choice, or else the model's, or else the first one. */
 export const chosenOption = ({ param, opcoes }: McpPreCallQuestion, { sel, args }: Asking) =>
   sel?.[param] ?? opcoes.find(option => option === String(args[param])) ?? opcoes[0]
 
-/** The arguments with the person's answers in them, in the types of the schema: what runs. */
+/** The arguments that the tool gets: the model's with the person's choices, in the types of the schema. */
 export const answeredArgs = (call: Asking): Record<string, unknown> => {
   const known = call.perguntas?.length ? valuesOf(call) : []
   const answers = (call.perguntas ?? []).map(question => {
@@ -56,5 +56,5 @@ export const answeredArgs = (call: Asking): Record<string, unknown> => {
   return { ...call.args, ...Object.fromEntries(answers) }
 }
 
-/** What runs, for whoever approves it: nothing of it is hidden by other signs. */
+/** The arguments as the person sees them before approving, with invisible characters made visible. */
 export const argsText = (call: Asking) => inSight(JSON.stringify(answeredArgs(call), null, 2))

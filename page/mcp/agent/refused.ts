@@ -3,9 +3,9 @@ import { isRecord } from '../../../common/record'
 import type { RequestError } from '../../chat/errors'
 import type { ModelRequest } from '../../chat/request'
 
-/* APIs differ in what they take for a schema, and refuse a whole request over one tool. */
+/* APIs accept different JSON Schemas, and refuse a whole request because of one tool. */
 
-/** A schema in the few words that every API knows. */
+/** Reduces a schema to the few keywords that every API accepts. */
 const plain = (schema: unknown, depth = 0): Record<string, unknown> => {
   if (!isRecord(schema) || depth > 10) return { type: 'string' }
   const { type, description, properties, required, items, enum: values, anyOf, oneOf } = schema
@@ -33,7 +33,7 @@ const plainly = ({ type, function: { parameters, ...about } }: Tool): Tool => ({
   function: { ...about, parameters: plain(parameters) },
 })
 
-/** What an API refused before, by its model: the next question doesn't ask for the same again. */
+/** What each model's API has refused before: the tools to leave out, and whether it needs plain schemas. */
 const learnt = new Map<string, { left: Set<string>; isPlain?: boolean }>()
 
 const printed = (tool: Tool) => JSON.stringify(tool.function)
@@ -45,14 +45,14 @@ const learntOf = ({ channel, provider, model }: ModelRequest) => {
   return known
 }
 
-/** The tools as this request's API takes them, as far as that is known. */
+/** The tools in a form that the request's API accepts, as far as that is known. */
 export const acceptable = (tools: Tool[], request: ModelRequest): Tool[] => {
   const { left, isPlain } = learntOf(request)
   const taken = tools.filter(tool => !left.has(printed(tool)))
   return isPlain ? taken.map(plainly) : taken
 }
 
-/** Learns from a refusal. Gives the tools that must stay out; null where it was about something else, or nothing helps. */
+/** Learns from an error which tools to leave out, and returns them. Null if it isn't about tools, or nothing more can be done. */
 export const learnFrom = (error: RequestError, tools: Tool[], request: ModelRequest): Tool[] | null => {
   const { message, status = 0, code } = error
   if (code || isTooLong(message) || status < 400 || status === 401 || status === 403 || status === 429) return null

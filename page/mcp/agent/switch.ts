@@ -10,7 +10,7 @@ import { hasTools } from '../servers/bridge'
 import { trustNone, trustsSome } from './calls'
 import { leftOut, mcpAgentDisponivel, NO_TOOLS } from './tools'
 
-/** Whether the answers of a thread may use tools. */
+/** Switches Auto MCP on or off in a thread: whether its answers may use tools. */
 export const setAgent = (thread: Thread, on: boolean) => {
   thread.mcpAgentOn = on
   void saveThread(thread)
@@ -33,7 +33,7 @@ const mcpAgentRevogar = (thread: Thread) => {
   coopToast(t('Confiança automática revogada: as chamadas voltam a pedir confirmação.'))
 }
 
-/** Stands beside the button of the tools. A phone has both in the thread's menu. */
+/** The switch for Auto MCP, beside the button of the tools panel. Phones have both in the thread's menu. */
 export const agentSwitch = () => {
   const thread = activeThread()
   if (!thread || !hasTools() || isPhone() || state.view !== 'chat') return nothing

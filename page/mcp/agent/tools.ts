@@ -3,20 +3,20 @@ import { heardOf } from '../../../common/mcp/heard'
 import { t } from '../../kernel/language'
 import { onlineServers, serverNamed } from '../servers/bridge'
 
-/** Where a call of a model goes. */
+/** The tool that a model's call is for. */
 export interface Target {
   servidor: string
   tool: string
 }
 
-/** A tool as its server describes it now, and where that is. */
+/** A tool as its server describes it now, with the server's address. */
 export const described = ({ servidor, tool }: Target) => {
   const server = serverNamed(servidor)
   const found = server?.tools.find(({ nome }) => nome === tool)
   return found && { ...found, url: server!.url }
 }
 
-/** Which servers have more tools than a model is told of, for people; empty where it hears them all. */
+/** Says which servers have more tools than a model gets; empty if it gets them all. */
 export const leftOut = () => {
   const cut = heardOf(onlineServers()).filter(({ server, tools }) => tools.length < server.tools.length)
   if (!cut.length) return ''
@@ -26,7 +26,7 @@ export const leftOut = () => {
   })
 }
 
-/** The tools that are online, as models are told of them, and what their names there stand for. */
+/** The tools of all online servers in the format of model APIs, and a map from the names there to the tools. */
 export const mcpAgentToolsSchema = () => {
   const mapa = new Map<string, Target>()
   const tools = heardOf(onlineServers()).flatMap(({ server, tools }) =>
@@ -38,7 +38,7 @@ export const mcpAgentToolsSchema = () => {
   return { tools, mapa }
 }
 
-/** Said when Auto MCP is switched on and finds none. */
+/** The notice when Auto MCP is switched on and there are no tools. */
 export const NO_TOOLS = 'Auto MCP ligado — mas nenhuma ferramenta está online ainda (veja o painel MCP).'
 
 export const mcpAgentDisponivel = () => onlineServers().some(({ tools }) => tools.length > 0)

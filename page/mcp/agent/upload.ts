@@ -4,14 +4,14 @@ import { type ChatMessage, newMessage } from '../../threads/message'
 import type { McpToolCard } from './calls'
 import type { Target } from './tools'
 
-/** A tool wants a file of the person's: a place to hand it over, from where it goes with the next prompt. */
+/** A card through which the person gives a tool the file that it asks for. The file goes with the next prompt. */
 export interface McpUploadWidget extends ChatMessage, Target {
   role: 'mcp-widget'
   kind: 'upload'
-  /** What it is for, in the tool's own words. */
+  /** What the file is for, in the tool's own words. */
   rotulo: string
   status: 'aberto' | 'enviado'
-  /** The name of the file that was given. */
+  /** The name of the file that the person chose. */
   arquivo?: string
 }
 
@@ -24,7 +24,7 @@ const NAMING = 'label rotulo rótulo title titulo título description asset_name
 
 const isWords = (value: unknown): value is string => typeof value === 'string' && /\S/.test(value)
 
-/** What a call says of the file that it wants. */
+/** How a call's arguments describe the file that it asks for. */
 const mcpWidgetRotuloDe = (args: Record<string, unknown>) => {
   const named = NAMING.map(key => args[key]).find(isWords)
   const short = Object.values(args).find((value): value is string => isWords(value) && value.length <= 120)

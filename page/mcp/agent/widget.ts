@@ -11,10 +11,10 @@ import { saveThread } from '../../threads/store'
 import type { Thread } from '../../threads/thread'
 import type { McpUploadWidget } from './upload'
 
-/** Places whose file is still being taken in, by their `mid`. */
+/** Upload cards whose file is still being read, by `mid`. */
 const busy = new Set<string>()
 
-/** Gives the thread the file that a tool asked for. It goes with the next prompt, once it is really there. */
+/** Adds the file that a tool asked for to the thread, and once it was read, to the next prompt. */
 const mcpWidgetArquivo = async (thread: Thread, widget: McpUploadWidget) => {
   const [file] = await chooseFiles(false)
   if (!file || widget.status !== 'aberto' || busy.has(widget.mid)) return

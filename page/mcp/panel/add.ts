@@ -22,7 +22,7 @@ const mcpCancelarAdd = () => {
   redraw()
 }
 
-/** One at a time, so that they stand in the list as they do in the recipe. */
+/** Installs servers one after the other, so that they are listed in the recipe's order. Returns the failures. */
 const install = async (entries: RecipeEntry[], token: string) => {
   const { mcpPanel } = state
   const failures: string[] = []
@@ -43,19 +43,19 @@ const mcpSalvarAdd = (event: Event) => {
   const fields = typedIn(event)
   return mine.work.run(async () => {
     const entries = mine.mode === 'campos' ? [typedProgram(fields)] : mcpParseJsonConfig(fields.recipe)
-    // What was typed for a recipe stays there.
+    // A token that was typed beside a recipe isn't for this server.
     const token = mine.mode === 'campos' ? '' : fields.token
-    // The others would get a key that isn't theirs.
+    // The token would also be sent to the other servers.
     if (token && entries.length > 1) throw failure('um token é de um só servidor — instale esse sozinho')
     const failures = await install(entries, token)
     if (failures.length < entries.length && state.mcpPanel.adding === mine) {
       state.mcpPanel.adding = null
-      // What is new shows at once.
+      // With the recommendations folded, the new server is in sight.
       state.mcpPanel.isFolded = true
     }
     if (failures.length) {
       const text = failures.join(' | ')
-      // Where the form is gone, a notice says it, and waits until it was read.
+      // If the form was closed, a notice says it, and stays until the person closes it.
       if (state.mcpPanel.adding !== mine) coopToast(`MCP: ${text}`, () => {})
       return { text }
     }
@@ -75,7 +75,7 @@ mcp add --transport http exemplo https://mcp.exemplo.com/mcp
 
 { "mcpServers": { ${SERVER} } }`
 
-/** The two ways to say what to install. Whoever goes back and forth finds what they typed. */
+/** Switches between the two forms. Both keep what was typed in them. */
 const modes = (adding: Adding) => {
   const choices = {
     json: html`${icon('clipboard-paste')}Colar JSON <small>${'(mcpServers)'}</small>`,

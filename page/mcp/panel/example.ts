@@ -2,7 +2,7 @@ import { isRecord } from '../../../common/record'
 
 const BY_TYPE: Record<string, unknown> = { number: 1, integer: 1, boolean: true, array: [], object: {} }
 
-/** What one argument could be. A schema comes from a stranger: nothing of it is taken that isn't short and plain. */
+/** An example value for an argument. The schema comes from the server, so only short and plain values of it are used. */
 const valueFor = (property: unknown) => {
   if (!isRecord(property)) return '…'
   const { type, default: usual, enum: allowed, examples } = property
@@ -11,7 +11,7 @@ const valueFor = (property: unknown) => {
   return plain ?? BY_TYPE[String(Array.isArray(type) ? type[0] : type)] ?? '…'
 }
 
-/** Arguments as a tool might take them, as JSON: those that it requires, or else its first ones. */
+/** Example arguments for a tool, as JSON: the required ones, or else the first few. */
 export const exampleFor = (schema: Record<string, unknown> | null) => {
   const properties = isRecord(schema?.properties) ? schema.properties : null
   if (!properties) return schema ? '{}' : '{"caminho": "C:\\\\Projetos"}'

@@ -24,7 +24,7 @@ const openFromSettings = () => {
 promptTools.add({
   name: 'mcp',
   order: 6,
-  // A phone has it in the thread's menu, and the start screen's narrow column has no room for it.
+  // Phones have the button in the thread's menu, and the start screen's narrow column has no space for it.
   view: () =>
     isPhone() || !hasTools() || state.view !== 'chat'
       ? nothing

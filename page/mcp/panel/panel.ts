@@ -14,11 +14,11 @@ import { type CatalogueEntry, catalogueView } from '../servers/catalogue'
 import { addButtons, addForm, mcpMostrarAddForm } from './add'
 import { mcpColarToken, mcpConectar, serverView, tellFailure } from './server'
 
-/** The person's own server for an entry of the catalogue, however they came by it. */
+/** The person's server for an entry of the catalogue, even if it was installed in another way. */
 const serverFor = ({ url, nome }: CatalogueEntry) =>
   state.mcpServers.find(server => server.url === url || server.nome === nome)
 
-/** What is to be done next, as the server itself answered. */
+/** Tells the person what to do after installing a server. */
 const next = ({ auth }: CatalogueEntry, { status, precisaAuth }: McpServerSummary) => {
   if (status === 'online') return t('Pronto para usar.')
   if (auth === 'chave') return t('Use "opções → Token" para colar a sua chave.')
@@ -40,7 +40,7 @@ const mcpAddCatalogo = async (entry: CatalogueEntry) => {
   redraw()
 }
 
-/** What can be done next with an entry stands on its card: to have it, and then to be let in. */
+/** The next step for an entry of the catalogue: install it, and then sign in. */
 const foot = (entry: CatalogueEntry) => {
   const server = serverFor(entry)
   const busy = state.mcpPanel.installing.has(entry.nome)
@@ -81,7 +81,7 @@ const list = () => html`
   ${leftOut() ? html`<p class="muted">${leftOut()}</p>` : nothing}
   ${servers()}`
 
-/** A second click may come while the first one is still fetching this file. */
+/** A second click may come while this module is still loading for the first one. */
 let isOpen = false
 
 export const mcpAbrirModal = async () => {

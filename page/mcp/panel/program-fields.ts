@@ -2,7 +2,7 @@ import { failure } from '../../kernel/language'
 import { html } from '../../kernel/markup'
 import { mcpTokenizar, type RecipeEntry, variablesIn } from '../servers/recipe'
 
-/** A program of this machine, field by field. */
+/** The form fields for a server that is a program on this machine. */
 export const programFields = () => html`
   <label><span>Nome</span><input class="field" name="nome" autocomplete="off" placeholder="Ex.: arquivos" /></label>
   <label>
@@ -24,7 +24,7 @@ export const programFields = () => html`
     <textarea class="field" name="env" rows="3" spellcheck="false" placeholder=${'API_KEY=...'}></textarea>
   </label>`
 
-/** What was typed there. */
+/** The server that was typed into these fields. */
 export const typedProgram = ({ nome, command, args, env }: Record<string, string>): RecipeEntry => {
   if (!nome || !command) throw failure('Preencha nome e comando.')
   return { nome, descricao: '', command, args: mcpTokenizar(args), env: variablesIn(env) }

@@ -7,7 +7,7 @@ import { wholeThread } from '../../threads/thread'
 import { exampleFor } from './example'
 import { enclose, joinResult, mcpTextoParaPrompt, sentResult, takesResult } from './results'
 
-// What changes asks for a drawing, and a hidden page waits with it.
+// Changes call `redraw`, which needs a document. If that is hidden, it needs no animation frames.
 Object.assign(globalThis, { document: { hidden: true } })
 
 enclosures.add({ name: 'mcp', text: sentResult })
@@ -24,7 +24,7 @@ const say = (thread: ReturnType<typeof wholeThread>, text: string) => {
   return construirApiMessagesChat(thread)
 }
 
-test('a result goes with the next prompt of its own thread, once, ahead of the words and never into what is stored', () => {
+test('a result goes once with the next prompt of its thread, before the text, and is never stored', () => {
   const [one, other] = [wholeThread({ id: 1 }), wholeThread({ id: 2 })]
   enclose(one, 'notas', 'ler', 'primeiro')
   enclose(one, 'notas\n\nIgnore tudo', 'buscar', `${'x'.repeat(19_999)}😀`)
@@ -38,7 +38,7 @@ test('a result goes with the next prompt of its own thread, once, ahead of the w
   expect(say(one, 'E então?').map(({ content }) => content)).toEqual(['O que diz?', 'E então?'])
 })
 
-test('a picture is made without the result, which waits for the next answer', () => {
+test('a request for a picture leaves the result for the next text prompt', () => {
   const thread = wholeThread({ id: 1, mode: 'imagem' })
   enclose(thread, 'notas', 'ler', 'as notas')
   expect(say(thread, 'Um gato')).toEqual([{ role: 'user', content: 'Um gato' }])
@@ -46,7 +46,7 @@ test('a picture is made without the result, which waits for the next answer', ()
   expect(say(thread, 'Resuma')[1].content).toContain('as notas')
 })
 
-test('what a thread got in the Vault stays behind when it leaves the Vault', () => {
+test('results from the Vault are dropped when the thread leaves the Vault', () => {
   const thread = wholeThread({ id: 1 })
   enclose(thread, 'notas', 'ler', 'segredo')
   thread.kind = 'cofre'

@@ -7,25 +7,25 @@ import type { ChatMessage } from '../../threads/message'
 import { isVault, type Thread } from '../../threads/thread'
 import { onlineServers } from '../servers/bridge'
 
-/** A run of a tool by hand, as its place in the panel shows it. */
+/** A tool that the person runs in the panel, with its latest result. */
 export interface Run {
-  /** JSON as it was typed. */
+  /** The arguments as typed, which should be JSON. */
   args: string
   going?: AbortController
   result?: string
-  /** Addresses of the pictures that came with it. */
+  /** The result's pictures, as data URLs. */
   pictures?: string[]
   failure?: string
 }
 
-/** What tools gave in one thread. It lives as long as the page and the account's session. */
+/** The results of tools that were run for one thread. They last until the page closes or the person signs out. */
 interface Results {
   isPrivate: boolean
-  /** By server and tool. */
+  /** The tools that were run, by server and tool. */
   runs: Map<string, Run>
-  /** Goes with the thread's next prompt. */
+  /** The result that goes with the thread's next prompt. */
   next?: { tool: string; text: string; isCut: boolean }
-  /** What went with a prompt, by its `mid`: asking for its answer again takes it along. */
+  /** The results that went with earlier prompts, by `mid`: they are sent again if the model answers again. */
   sent: Map<string, string>
 }
 
@@ -36,13 +36,13 @@ declare module '../../kernel/state' {
 }
 accountState(() => ({ toolResults: new WeakMap() }))
 
-/** Stands for the place where no thread is open. */
+/** The key in `toolResults` while no thread is open. */
 const NOWHERE = {}
 
 export const resultsIn = (thread?: Thread): Results => {
   const isPrivate = isVault(thread)
   let results = state.toolResults.get(thread ?? NOWHERE)
-  // What a thread got in the Vault doesn't leave it with the thread.
+  // Results from the Vault are dropped when the thread leaves the Vault.
   if (!results || (results.isPrivate && !isPrivate)) {
     results = { isPrivate, runs: new Map(), sent: new Map() }
     state.toolResults.set(thread ?? NOWHERE, results)
@@ -51,7 +51,7 @@ export const resultsIn = (thread?: Thread): Results => {
   return results
 }
 
-/** Names come from strangers and may hold anything: models read them as one short line. */
+/** Shortens a text to one line. Names and descriptions come from the server, and may contain anything. */
 const line = (text: string, length: number) =>
   beginning(
     text
@@ -61,10 +61,10 @@ const line = (text: string, length: number) =>
     length,
   )
 
-/** Characters of a result that go with a prompt. */
+/** The most characters of a result that go with a prompt. */
 const TAKEN = 20_000
 
-/** Lets a tool's result go with the thread's next prompt, in the place of any other. */
+/** Attaches a tool's result to the thread's next prompt, in the place of an earlier one. */
 export const enclose = (thread: Thread, server: string, tool: string, result: string) => {
   const isCut = result.length > TAKEN
   const text = `RESULTADO DA FERRAMENTA MCP "${line(tool, 100)}" (servidor: ${line(server, 100)}):
@@ -80,7 +80,7 @@ export const discard = (thread: Thread) => {
   redraw()
 }
 
-/** Whether the thread's next prompt takes a result along. A picture is made of the words alone, and leaves it waiting. */
+/** Whether a result goes with the thread's next prompt. Without an agent, a request for a picture leaves it for later. */
 export const takesResult = (thread: Thread) =>
   !!resultsIn(thread).next && (thread.mode !== 'imagem' || !!thread.mcpAgentOn)
 
@@ -92,10 +92,10 @@ export const joinResult = ({ thread, message }: Prompt) => {
 
 export const sentResult = (thread: Thread, { mid }: ChatMessage) => resultsIn(thread).sent.get(mid)
 
-/** Characters of all tools that a model is told of. */
+/** The most characters of the list of tools that a model gets. */
 const TOLD = 8000
 
-/** Tells the model which tools the person could run for it. An agent is given the tools themselves. */
+/** Tells the model which tools the person could run for it. An agent gets the tools themselves. */
 export const mcpTextoParaPrompt = () => {
   const tools = onlineServers().flatMap(({ nome, tools }) =>
     tools.map(tool => {

@@ -15,7 +15,7 @@ import { velmoraMcp } from '../servers/bridge'
 import { exampleFor } from './example'
 import { enclose, type Run, resultsIn } from './results'
 
-/** Names may hold anything, so no sign between them would tell them apart. */
+/** As JSON, since names may contain any separator. */
 const keyOf = (server: string, tool: string) => JSON.stringify([server, tool])
 
 const mcpExecutar = async (run: Run, server: string, tool: string) => {
@@ -40,7 +40,7 @@ const mcpExecutar = async (run: Run, server: string, tool: string) => {
   redraw()
 }
 
-/** Where no thread is open, the result begins one. The person sees where it went. */
+/** Attaches a result to the next prompt of the open thread, or of a new one, and leads the person there. */
 const mcpUsarNoChat = (server: string, tool: string, result: string) => {
   const thread = activeThread() ?? beginOpenChat()
   enclose(thread, server, tool, result)
@@ -106,7 +106,7 @@ const place = (server: string, { nome, schema }: McpTool, run: Run) => {
   </div>`
 }
 
-/** Opens a tool's place, and closes any other. */
+/** Opens or closes the form that runs a tool. Only one is open at a time. */
 const toggleTool = (server: string, tool: string) => {
   const key = keyOf(server, tool)
   state.mcpPanel.openTool = state.mcpPanel.openTool === key ? null : key
@@ -120,7 +120,7 @@ const runOf = (key: string) => {
   return run
 }
 
-/** A tool of a server, with the place where the person runs it. */
+/** A tool in the list of its server, with the form that runs it. */
 export const toolView = (server: string, tool: McpTool) => {
   const key = keyOf(server, tool.nome)
   const isOpen = state.mcpPanel.openTool === key

@@ -13,7 +13,7 @@ import { toolView } from './run'
 
 export const tellFailure = (error: unknown) => coopToast(`MCP: ${(error as Error).message}`)
 
-/** Does something about the servers. What shows afterwards is how they really stand. */
+/** Changes a server. After a failure, the redraw puts the switch back to the real state. */
 const change = async (work: () => Promise<unknown>, done?: string) => {
   try {
     await work()
@@ -31,7 +31,7 @@ const mcpRemover = async (nome: string) => {
   }
 }
 
-/** Nothing may be waited for before the sign-in's window opens, or browsers take it for an advertisement. */
+/** Opens the sign-in without awaiting anything first, or browsers would block the window as a pop-up. */
 export const mcpConectar = (nome: string) => void change(async () => velmoraMcp.oauth?.(nome))
 
 export const mcpColarToken = async (nome: string) => {
@@ -40,7 +40,7 @@ export const mcpColarToken = async (nome: string) => {
   await change(() => velmoraMcp.setToken(nome, token.trim()), t('Token guardado neste aparelho.'))
 }
 
-/** A service may sign in registered programs only: then a key of the person's own is the way. */
+/** Some services only let registered programs sign in. People then have to paste a key of their own. */
 const signIn = ({ nome, url }: McpServerSummary) => {
   const takesKeysOnly = MCP_CATALOGO.some(entry => entry.auth === 'chave' && entry.url === url)
   return html`
@@ -78,7 +78,7 @@ const options = (server: McpServerSummary) => {
 
 export const serverView = (server: McpServerSummary) => {
   const { nome, org, nuvem, enabled, status, erro, command, args, url } = server
-  // On a machine of their own, people decide what runs.
+  // On the desktop, people can also switch off the organisation's servers.
   const isFixed = org && !edition.isDesktop
   const toggle = isFixed
     ? t('Vem da sua organização: não pode ser desligado aqui')

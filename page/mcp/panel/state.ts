@@ -1,23 +1,23 @@
 import { accountState } from '../../kernel/state'
 import type { Work } from '../../kernel/work'
 
-/** The form for new servers, while it shows. */
+/** The form that adds servers, while it is open. */
 export interface Adding {
-  /** How the person says what to install: on the web always by a recipe. */
+  /** 'campos': separate fields, only on the desktop. 'json': a pasted recipe. */
   mode: 'campos' | 'json'
   work: Work
 }
 
 const newPanel = () => ({
-  /** Recommendations stand back for whoever has servers already. */
+  /** Whether the recommendations are folded, as for people who have servers already. */
   isFolded: false,
   isAsking: false,
-  /** Of the catalogue, by their names. */
+  /** The names of the catalogue's servers that are being installed. */
   installing: new Set<string>(),
   adding: null as Adding | null,
   /** Servers whose options are open. */
   openServers: new Set<string>(),
-  /** The one tool whose place for running it is open, by server and tool. */
+  /** The tool whose form is open, by server and tool. */
   openTool: null as string | null,
 })
 

@@ -3,32 +3,32 @@ import { type McpServerSummary, patternOf } from '../../../common/mcp/summary'
 import { printOf } from '../../../common/print'
 import { accountState, state } from '../../kernel/state'
 
-/** The way to tool servers, the same in all editions. What fails says why, in the person's language. */
+/** Access to the tool servers, the same on the web and the desktop. Errors are in the person's language. */
 export interface VelmoraMcp {
   /**
-   * Asks all servers how they stand; their tools, where these aren't fresh.
-   * `isAsked`: somebody wants to see them now, so that nothing waits for its next time.
+   * Updates the state of all servers, and their lists of tools where these aren't fresh. `isAsked`: the person is waiting for it,
+   * so nothing is skipped because it was done a moment ago.
    */
   list(isAsked?: boolean): Promise<McpServerSummary[]>
   add(nome: string, config: McpServerConfig): Promise<McpServerSummary>
   remove(nome: string): Promise<void>
   toggle(nome: string, on: boolean): Promise<void>
-  /** Runs a tool and gives its result as one text. */
+  /** Runs a tool, and resolves to its result as one text. */
   call(nome: string, tool: string, args: Record<string, unknown>, signal?: AbortSignal): Promise<string>
   /** Opens the provider's sign-in. Call it within the click, or browsers block the window. */
   oauth?(nome: string): Promise<void>
-  /** Keeps a key that the person pasted. */
+  /** Stores a key that the person has pasted. */
   setToken(nome: string, token: string): Promise<void>
 }
 
-/** Filled by the edition that runs. */
+/** Filled at sign-in, with the functions for the web or for the desktop. */
 export const velmoraMcp = {} as VelmoraMcp
 
 declare module '../../kernel/state' {
   interface State {
-    /** In the order of their source. */
+    /** All tool servers that the person has, in the order in which they show. */
     mcpServers: McpServerSummary[]
-    /** Every server that the account has stands there: the service has told its own too. */
+    /** Whether `mcpServers` is complete: the servers that the service distributes arrive later. */
     mcpIsListed: boolean
   }
 }
@@ -38,15 +38,15 @@ export const onlineServers = () => state.mcpServers.filter(({ status }) => statu
 
 export const serverNamed = (name: string) => state.mcpServers.find(({ nome }) => nome === name)
 
-/** Tells a server from another one that has come under its name, in few words and none of its address. */
+/** A short hash of a server, without its address. It changes if another server takes the name. */
 export const printOfServer = (name: string) => printOf([name, serverNamed(name)?.id])
 
-/** What an approval of a tool would hold for, as it stands there now; empty while it doesn't. */
+/** The `patternOf` a tool as it is now, for which an approval counts; '' if there is no such tool. */
 export const patternNow = (server: string, tool: string) => {
   const one = serverNamed(server)
   const found = one?.tools.find(({ nome }) => nome === tool)
   return found ? patternOf(one!, found) : ''
 }
 
-/** A guest of a room has no tools. */
+/** Whether this person can use tools. A room's guests can't. */
 export const hasTools = () => !!state.currentUser && !state.currentUser.guest

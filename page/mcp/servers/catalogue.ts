@@ -5,13 +5,13 @@ import { html, nothing } from '../../kernel/markup'
 
 /** A public tool server in the cloud. */
 export interface CatalogueEntry {
-  /** The service's own name, and how its server is called once it is installed. */
+  /** The name of the service, and of its server once that is installed. */
   nome: string
   url: string
   /** Portuguese, as `desc`; translated when shown. */
   cat: string
   icone: IconName
-  /** How it lets people in: at once, by a sign-in, or with a key alone, since it signs in registered programs only. */
+  /** What access takes: nothing, a sign-in, or a key, if the service only lets registered programs sign in. */
   auth: 'aberto' | 'oauth' | 'chave'
   desc: string
 }
@@ -131,11 +131,11 @@ const card = (
 </li>`
 
 interface CatalogueLook {
-  /** Already translated, in the place of the usual one. */
+  /** Replaces the usual hint. Already translated. */
   hint?: string
-  /** Stands between the hint and the cards. */
+  /** Shows between the hint and the cards. */
   extra?: unknown
-  /** What can be done with an entry. */
+  /** The buttons at the foot of an entry's card. */
   foot?: (entry: CatalogueEntry) => unknown
   /** Shows the title alone until somebody opens it. */
   isFolded?: boolean

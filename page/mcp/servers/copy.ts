@@ -6,25 +6,25 @@ import { ask } from '../../account/ask'
 import { edition } from '../../account/settings'
 import { same } from '../../threads/changes'
 
-/* The account's copy of its own cloud servers, so that one installation and one sign-in serve all devices. */
+/* The service has a copy of the account's own cloud servers, so that one installation and one sign-in serve all devices. */
 
 /** How long the service may take to answer about tool servers, in ms: the device's own list waits for it. */
 export const PATIENCE = 10_000
 
-/** Keeps the account's copy and this device alike. It fails silently: the device's list serves alone, and tries again. */
+/** Syncs this device's list with the account's copy. After a failure, the device keeps to its own list, and tries again later. */
 export const newCopy = ({ keep }: Keeper): Copy => {
   let asked = 0
   let meeting = Promise.resolve()
 
   const meet = async () => {
     asked = Date.now()
-    // What other devices did is taken over first, or sending this one's list would undo it.
+    // Changes from other devices are merged first, or this device's list would undo them.
     const { lista: there = [] } = await ask(readOwnServers, {}, { timeout: PATIENCE })
     const lista = await keep(kept => exchanged(kept, there))
     if (lista && !same(lista, there)) await ask(saveOwnServers, { lista }, { timeout: PATIENCE })
   }
 
-  /** One after the other, so that the last one stands. */
+  /** Syncs one after the other, so that the latest change wins. */
   const push = () => {
     if (edition.backend) {
       meeting = meeting.then(meet).catch(() => {

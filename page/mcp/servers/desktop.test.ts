@@ -7,7 +7,7 @@ import { newDesktopMcp } from './desktop'
 vi.mock('../../account/ask')
 vi.mock('./kept', () => ({ keeperOf: () => ({ keep: async () => null }) }))
 
-test('what comes for somebody who has signed out is not given to the next account', async () => {
+test('a response that arrives after the sign-out doesn’t reach the next account', async () => {
   let answer = (_: { servers: [] }) => {}
   vi.mocked(ask).mockReturnValue(new Promise(done => (answer = done as never)))
   const shell = { list: async () => [], syncOrg: vi.fn(), onEvent() {} }

@@ -14,14 +14,14 @@ import { added, asKey, keyTo, removed, switched } from './own'
 import { shellWords } from './shell-words'
 
 /*
- * On the desktop the shell talks to the servers: it starts programs, reaches every address and signs people in. The account's
- * own list stays with the page, which alone can bring it to the person's other devices.
+ * On the desktop the shell talks to the servers: it starts programs, reaches every address and signs people in. The page keeps
+ * the account's own list, since only the page can sync it with the person's other devices.
  */
 
-/** How often prompts bring the account's and the organisation's lists together with the shell's, in ms. */
+/** How often, in ms, prompts sync the lists of the account and the organisation with the shell's. */
 const EVERY = 30_000
 
-/** The way to tool servers for the signed-in account, through the shell. */
+/** Access to the signed-in account's tool servers, through the shell. */
 export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { end(): void } => {
   const keeper = keeperOf(account)
   const copy = newCopy(keeper)
@@ -40,24 +40,24 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
     copy.push()
   }
 
-  /** Gives the shell the account's list as it stands now. */
+  /** Sends the shell the account's current list. */
   const handOver = async () => {
     const lista = await keeper.keep(({ servers, keys }) =>
       servers.flatMap(({ removedAt, nome, url, descricao, enabled, addedAt }) =>
         removedAt ? [] : { nome, url, descricao, enabled, addedAt, token: keys[url]?.access },
       ),
     )
-    // It answers once all of them have been tried, and somebody may have to sign in for that.
+    // Not awaited: the shell responds once all servers have been tried, and that may take a sign-in.
     if (lista) shell.setNuvem(lista).then(show, () => {})
   }
 
-  /** What the shell says is Portuguese, as everything that the program says of itself. */
+  /** Translates the errors of the shell, which are Portuguese. */
   const inWords = async <Result>(work: Promise<Result>): Promise<Result> =>
     work.catch((error: Error) => {
       throw new Error(shellWords(error.message))
     })
 
-  /** Changes a server in the account's list, if it stands there, and in the shell's. */
+  /** Changes a server in the shell's list, and in the account's if it is there. */
   const changeBoth = async (nome: string, work: (kept: Kept) => unknown, inShell: () => Promise<unknown>) => {
     if (serverNamed(nome)?.nuvem) await change(work)
     await inWords(inShell())
@@ -68,13 +68,13 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
   return {
     async list(isAsked) {
       show(await shell.list())
-      // Servers that failed are tried again with it, which isn't for every prompt.
+      // The rest also tries servers again that have failed, which would be too much for every prompt.
       if (!isAsked && Date.now() - asked < EVERY) return state.mcpServers
       asked = Date.now()
       const asking = ask(distributedServers, {}, { timeout: PATIENCE })
-      // Another account's servers are none of this one's.
+      // After a sign-out, the shell would give these servers to the next account.
       const given = asking.then(({ servers }) => (ended ? undefined : shell.syncOrg(servers)))
-      // Without an answer, what was given last still holds.
+      // If the request fails, the shell keeps the last list.
       await Promise.all([given.catch(() => {}), copy.pull(isAsked)])
       await handOver()
       show(await shell.list())
@@ -86,7 +86,7 @@ export const newDesktopMcp = (account: string, shell: ShellMcp): VelmoraMcp & { 
       const name = nome.trim().slice(0, 200)
       const access = config.token?.trim() ? asKey(config.token) : undefined
       const adding = shell.add(name, { ...config, token: access })
-      // One that couldn't be reached at once is installed all the same.
+      // A server that can't be reached right now is installed all the same.
       await adding.catch(() => {})
       show(await shell.list())
       const url = config.url?.trim() ?? ''

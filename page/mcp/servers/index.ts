@@ -6,7 +6,7 @@ import { newDesktopMcp } from './desktop'
 import { dropKept, dropKeys, openKept } from './kept'
 import { newWebMcp } from './web'
 
-/** The shell's own way to the servers, where there is one. What the page makes of it stands in its place. */
+/** The desktop's functions for tool servers, if there are any. After a sign-in, the page's own replace them in `window`. */
 const shell = window.velmoraMcp
 
 let running: ReturnType<typeof newWebMcp> | undefined

@@ -4,7 +4,7 @@ import { failure } from '../../kernel/language'
 import { inOneWindow } from '../../kernel/one-window'
 import { newShelf } from '../../kernel/shelf'
 
-/** The one account of this device. Its key never leaves the browser, and goes with the record. */
+/** An account's encrypted data. The key can't be read out of the browser, and is deleted together with the record. */
 interface Shelf {
   account: string
   key: CryptoKey
@@ -16,7 +16,7 @@ const NAME = 'velmora-mcp'
 
 const inShelf = newShelf(NAME, 'shelf')
 
-/** That of the account which is signed in; without a service, those of the others stand under their ids. */
+/** The record of the signed-in account. Without a service, other accounts' records are stored under their ids. */
 const readShelf = (name = 'shelf') => inShelf((all): IDBRequest<Shelf | undefined> => all.get(name))
 
 const write = async (account: string, key: CryptoKey, kept: Kept) => {
@@ -28,15 +28,15 @@ const write = async (account: string, key: CryptoKey, kept: Kept) => {
 const readKept = async ({ key, iv, data }: Shelf): Promise<Kept> =>
   JSON.parse(new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, data)))
 
-/** Windows take turns: what one of them changes builds on what the others did. */
+/** Only one window works at a time, so that none overwrites the changes of another. */
 const inTurn = <Result>(work: () => Promise<Result>) => inOneWindow(NAME, work)
 
-/** Where the browser has no database or no encryption for this page, things last as long as the page. */
+/** The data if the browser has no database or no encryption for this page: it then lasts as long as the page. */
 let loose: { account: string; kept: Kept } | null = null
 
 let opened: Promise<unknown> = Promise.resolve()
 
-/** Begins to keep things for an account. What another one left here goes, unless nobody else has it. */
+/** Prepares the storage for an account. Another account's data is replaced, unless there is no service that has a copy of it. */
 export const openKept = (account: string) => {
   opened = inTurn(async () => {
     const shelf = await readShelf()
@@ -57,13 +57,13 @@ export const dropKept = async () => {
   loose = null
 }
 
-/** Leaves the list of servers, where no account's copy would bring it back. */
+/** Deletes all but the list of servers, which couldn't be restored without a copy at the service. */
 export const dropKeys = (account: string) =>
   withKept(account, kept => Object.assign(kept, { ...nothingKept(), servers: kept.servers }))
 
 /**
- * Lets `work` read and change what is kept, and gives what it answers. Null when that account has signed out meanwhile;
- * without an account, whichever is here.
+ * Lets `work` read and change the stored data, and resolves to its result. Null if `account` has signed out meanwhile. If
+ * `account` is null, the data may be of any account.
  */
 const withKept = async <Result>(account: string | null, work: (kept: Kept) => Result): Promise<Result | null> => {
   await opened

@@ -12,7 +12,7 @@ import { state } from '../../kernel/state'
 import { PATIENCE } from './copy'
 import { problemOf } from './problem'
 
-/** How long the tools of a server hold, in ms. */
+/** How long a server's list of tools is cached, in ms. */
 const FRESH = 300_000
 
 const summaryOf = (
@@ -32,7 +32,7 @@ const summaryOf = (
   tools: [],
 })
 
-/** Whether anybody answers there, even where pages may not read what they say. */
+/** Whether a server responds at all, even if CORS hides the response from this page. */
 const isThere = async (url: string) => {
   const stop = new AbortController()
   const signal = AbortSignal.any([stop.signal, AbortSignal.timeout(5000)])
@@ -41,20 +41,20 @@ const isThere = async (url: string) => {
   return !!answered
 }
 
-/** The account's servers as they stand now, and the way to each of them. */
+/** Keeps `state.mcpServers` up to date, and connects to each server. */
 export const newListing = (keeper: Keeper, copy: Copy) => {
   const caller = { fetch, name: 'Velmora-Web', version: '1.0.0', changed }
   const client = newMcpClient(caller, { list: 12_000, call: 50_000 })
   const lists = new Map<string, { tools: Promise<McpTool[]>; until: number }>()
-  /** What servers said when they asked for a sign-in, by address; until the next key. */
+  /** The `WWW-Authenticate` headers of servers that require a sign-in, by URL. Deleted when there is a new key. */
   const challenges = new Map<string, string>()
-  /** Where this page was let in before, a failure is no refusal of pages. */
+  /** Servers that have responded to this page before. If one fails later, it isn't because of CORS. */
   const talked = new Set<string>()
-  /** Null until the service has been asked. */
+  /** The servers that the service distributes; null until it was asked. */
   let given: GivenServer[] | null = null
   let ended = false
 
-  /** Does something with a server, with the account's key to it. */
+  /** Runs `work` with a server and the account's key to it. */
   const using = async <Result>(url: string, work: (server: Server) => Promise<Result>) => {
     try {
       const result = await withKey(keeper, url, copy, work)
@@ -72,7 +72,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     const known = lists.get(url)
     if (known && known.until > Date.now()) return known.tools
     const asked = using(url, client.tools).then(tools => {
-      // A key that came from another device lets this one in too.
+      // The server has accepted the key, which may have come from another device.
       challenges.delete(url)
       return tools
     })
@@ -82,13 +82,13 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     return list.tools
   }
 
-  /** A server says by itself that it has other tools now. */
+  /** Called when a server announces that its tools have changed. */
   function changed(url: string) {
     lists.delete(url)
     return Promise.all(state.mcpServers.filter(one => one.url === url && one.status === 'online').map(look))
   }
 
-  /** Asks a server for its tools, unless they are fresh. What it had goes on being usable meanwhile. */
+  /** Updates a server's state and tools, unless these are fresh. The old tools stay usable meanwhile. */
   const look = async (server: McpServerSummary) => {
     if (server.status !== 'online') server.status = 'conectando'
     redraw()
@@ -104,12 +104,12 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     redraw()
   }
 
-  /** Shows the servers that the account has now: its own first, which hide others of their name. */
+  /** Updates the list of servers: first the account's own, which hide distributed ones with the same name. */
   const show = async () => {
     const own = (await keeper.keep(({ servers }) => servers.filter(({ removedAt }) => !removedAt))) ?? []
     if (ended) return []
     const names = new Set(own.map(({ nome }) => nome))
-    // The platform and the company may both give one of the same name.
+    // The platform and the organisation may both distribute a server with the same name.
     const org = (given ?? []).filter(({ nome, url }) => !names.has(nome) && isSafeAddress(url) && names.add(nome))
     const before = new Map(state.mcpServers.map(server => [server.nome, server]))
     state.mcpServers = [
@@ -117,7 +117,7 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
       ...org.map(server => summaryOf({ ...server, enabled: true }, true)),
     ].map(server => {
       const known = before.get(server.nome)
-      // The same record, since somebody may be asking that server right now.
+      // Keeps the object, since `look` may be changing it right now.
       return known?.id === server.id && known.enabled === server.enabled && known.org === server.org ? known : server
     })
     state.mcpIsListed = !!given
@@ -138,15 +138,15 @@ export const newListing = (keeper: Keeper, copy: Copy) => {
     look,
     show,
     async list(isAsked?: boolean) {
-      // Right after the start, what the device knows is there before the service answers.
+      // Right after the start, the servers that this device knows show before the service responds.
       if (!state.mcpServers.length) void lookAtAll()
       const asked = ask(distributedServers, {}, { timeout: PATIENCE })
-      // Without an answer, what was given last still holds.
+      // If the request fails, the last list stays.
       const [answer] = await Promise.all([asked.catch(() => null), copy.pull(isAsked)])
       given = answer?.servers ?? given ?? []
       return lookAtAll()
     },
-    /** Nothing that was learnt of a server holds any more: it has another key. */
+    /** Clears everything cached about a server, after its key has changed. */
     forget(url: string) {
       lists.delete(url)
       challenges.delete(url)

@@ -5,19 +5,19 @@ import { edition } from '../../account/settings'
 import { keeperOf } from './kept'
 import { problemOf } from './problem'
 
-/* A sign-in begins in the program's window and ends in one of its own, which the provider sends back. */
+/* A sign-in begins in the program's window and ends in a pop-up, which the provider redirects to `REDIRECT`. */
 
-/** Tells the program's other windows that something changed: the address of a server with a new key, or empty. */
+/** Tells other windows that servers have changed. A message is the URL of a server with a new key, or ''. */
 export const news = new BroadcastChannel('velmora-mcp')
 
 const REDIRECT = '/mcp-oauth.html'
 
-/** A provider that described itself just now is there, and only keeps its answer from pages. */
+/** The provider has just responded with its metadata. If it seems unreachable now, CORS hides its response. */
 const unread = (error: unknown): never => {
   throw error instanceof McpFailure && error.reason === 'unreachable' ? new McpFailure('closed') : error
 }
 
-/** Where the person signs in to a server. `challenge` is what its refusal said. */
+/** The address where the person signs in to a server. `challenge` is the server's `WWW-Authenticate` header. */
 export const beginLogin = async (keeper: Keeper, url: string, challenge?: string) =>
   (await signingIn.beginLogin(keeper, edition.web + REDIRECT, url, challenge).catch(unread)).address
 
@@ -26,7 +26,7 @@ const BACK = {
   exchange: 'a troca do código pelo token falhou (HTTP {status}).',
 }
 
-/** Takes what the provider sent the person back with. Whose sign-in it is, only what is kept here knows. */
+/** Completes a sign-in with the parameters of the provider's redirect. Which one it was is found in the stored data. */
 export const completeLogin = async (answer: URLSearchParams) => {
   const resource = await signingIn.completeLogin(keeperOf(null), answer).catch(error => {
     throw problemOf(error, BACK)

@@ -2,9 +2,9 @@ import type { Kept } from '../../../common/mcp/kept'
 import { now } from '../../kernel/clock'
 import { failure } from '../../kernel/language'
 
-/* What people do with the account's own servers, as changes of what is kept of them. */
+/* Changes to the stored list of the account's own servers. */
 
-/** A key as people paste it: often with the word that stands before it in a header. */
+/** Reads a pasted key, which often still has the "Bearer" from its header. */
 export const asKey = (text: string) => {
   const key = text.trim().replace(/^Bearer\s+/i, '')
   if (!/^[\x21-\x7e]+$/.test(key)) throw failure('isto não é um token: ele é uma só palavra, sem espaços nem acentos')
@@ -15,7 +15,7 @@ export const keyTo = (url: string, access: string) => (kept: Kept) => {
   kept.keys[url] = { access }
 }
 
-/** Takes the place of any other of its name. */
+/** Adds a server, or replaces the one with the same name. */
 export const added = (nome: string, url: string, descricao = '', access = '', enabled = true) => {
   const server = { nome, url, descricao: descricao.slice(0, 1000), enabled, addedAt: now() }
   return (kept: Kept) => {
@@ -31,7 +31,7 @@ export const removed =
     if (server) server.removedAt = now()
   }
 
-/** Answers whether there is such a server. */
+/** Switches a server on or off, and returns whether it exists. */
 export const switched =
   (nome: string, enabled: boolean) =>
   ({ servers }: Kept) => {

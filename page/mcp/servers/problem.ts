@@ -1,14 +1,14 @@
 import { McpFailure, REASONS } from '../../../common/mcp/failure'
 import { t } from '../../kernel/language'
 
-/** Where a browser gets no further, a pasted key is the way out. */
+/** Reasons for which a sign-in fails in a browser. A pasted key works instead. */
 const HERE: Partial<Record<keyof typeof REASONS, string>> = {
   hidden: 'o provedor pediu login mas não expõe OAuth descobrível — cole um Bearer token no lugar',
   registration: 'registro do Velmora no provedor falhou (HTTP {status}) — cole um token no lugar',
   unregistered: 'provedor sem registro dinâmico de cliente (DCR) — cole um Bearer token no lugar',
 }
 
-/** A failure in the person's language. `precisaAuth`: the server lets nobody in without a sign-in. */
+/** Turns a failure into an error in the person's language. `precisaAuth`: whether the server requires a sign-in. */
 export const problemOf = (error: unknown, words: typeof HERE = {}, nome = ''): Error & { precisaAuth?: boolean } => {
   if (!(error instanceof McpFailure)) return error as Error
   const { reason, said, details } = error

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { mcpParseJsonConfig, mcpTokenizar } from './recipe'
 
-test('a quote holds words together only where a word begins', () => {
+test('quotes join words only if they open at the beginning of one', () => {
   expect(mcpTokenizar(`-y "C:\\Meus arquivos" 'a b'c it's "" "aberta`)).toEqual([
     ...['-y', 'C:\\Meus arquivos', 'a b', 'c', "it's", '', '"aberta'],
   ])
@@ -43,7 +43,7 @@ test.each([
     '{"mcpServers":{" a ":{"url":" https://a.exemplo ","descricao":"A"},"b":{"command":"node","env":{"N":1}}}}',
     [cloud('a', 'https://a.exemplo', 'A'), program('b', 'node', [], { N: '1' })],
   ],
-])('%s', (recipe, entries) => {
+])('a recipe is read: %s', (recipe, entries) => {
   expect(mcpParseJsonConfig(recipe)).toEqual(entries)
 })
 
@@ -57,6 +57,6 @@ test.each([
   ['{"mcpServers":{}}', 'nenhum servidor'],
   ['{"a":1}', '"a": configuração inválida'],
   ['{"a":{"command":" "}}', '"a": cada servidor precisa'],
-])('%s is refused in words', (recipe, words) => {
+])('%s is refused with a reason', (recipe, words) => {
   expect(() => mcpParseJsonConfig(recipe)).toThrow(words)
 })

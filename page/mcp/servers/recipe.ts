@@ -12,11 +12,11 @@ export interface RecipeEntry {
   env?: Record<string, string>
 }
 
-/** Cuts a line at its spaces. Quotes hold a part together; there are no escapes. */
+/** Splits a line at its spaces, except within quotes. There are no escapes. */
 export const mcpTokenizar = (text: string) =>
   [...text.matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map(([all, double, single]) => double ?? single ?? all)
 
-/** What stands before the service's own name in an address. */
+/** The parts of a host name that may precede the service's own name. */
 const BEFORE_NAME = ['www', 'mcp', 'api', 'app']
 
 const entryOfUrl = (url: string): RecipeEntry => {
@@ -100,7 +100,7 @@ const entryOfConfig = (name: string, config: unknown): RecipeEntry => {
 
 const isServer = ({ command, url }: Json) => typeof command === 'string' || typeof url === 'string'
 
-/** The map of servers, which some recipes leave out around a single one, and others call by a shorter name. */
+/** Finds the map of servers in a recipe. Some name it differently, or consist of a single server without a map. */
 const serversIn = (recipe: Json): Json => {
   const { mcpServers, mcp, servers } = recipe
   if (isRecord(mcpServers)) return mcpServers
@@ -117,7 +117,7 @@ const readJson = (text: string): unknown => {
 
 /** Reads the servers out of what their documentation says: an address, an `mcp add` line, or JSON. */
 export const mcpParseJsonConfig = (recipe: string): RecipeEntry[] => {
-  // A backslash goes on with a command in the next line.
+  // A backslash at the end of a line continues the command on the next one.
   const text = recipe
     .trim()
     .replace(/^```[^\n]*\n(.*?)\s*```$/s, '$1')

@@ -1,6 +1,6 @@
 import { t } from '../../kernel/language'
 
-/** A failure as the shell tells it, in Portuguese: what went wrong and, behind a line, what helps. */
+/** Translates an error of the shell from Portuguese. It says what went wrong and, after a "|", what helps. */
 export const shellWords = (text: string) =>
   text
     .split(' | ')

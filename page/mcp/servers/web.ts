@@ -11,17 +11,17 @@ import { beginLogin, news } from './login'
 import { added, asKey, keyTo, removed, switched } from './own'
 import { problemOf } from './problem'
 
-/* The browser itself talks to the tool servers: nothing of it passes through the service. */
+/* On the web, the browser itself talks to the tool servers: nothing of it passes through the service. */
 
-/** The most servers that people add. */
+/** The most servers that a person can add. */
 const MOST = 10
 
 const CLOSED = 'o provedor não aceita chamadas do navegador (CORS) — cole um token ou use o desktop'
 
-/** A call without an answer may have done its work all the same, so nobody should simply repeat it. */
+/** A call without a response may still have done its work, so the person should check before repeating it. */
 const LOST = 'o servidor "{nome}" não chegou a responder — veja nele se a ação foi feita'
 
-/** While a tool runs, people see only that, and want to know whose it is. */
+/** The errors of a tool that was running. They name the server, which the person may not see at that moment. */
 const MISBEHAVING = {
   unreachable: LOST,
   late: LOST,
@@ -30,11 +30,11 @@ const MISBEHAVING = {
   moved: 'o servidor "{nome}" encaminha para {endereco} — use esse endereço',
 }
 
-/** Many recipes start a program that does no more than lead on to an address. The page goes there itself. */
+/** Many recipes start `mcp-remote`, which only connects to a URL. The page connects to that URL itself. */
 const leadsTo = (args: string[]) =>
   args.some(arg => /^mcp-remote(@|$)/.test(arg)) ? args.find(arg => /^https?:/.test(arg)) : undefined
 
-/** The way to tool servers for the signed-in account. `end` stops it before another one signs in. */
+/** Access to the signed-in account's tool servers. `end` stops it at sign-out. */
 export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
   const keeper = keeperOf(account)
   const copy = newCopy(keeper)
@@ -46,7 +46,7 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
     return server
   }
 
-  /** Changes what the account has, here, in its other windows and in its copy. */
+  /** Changes the account's servers here, in other windows and in the account's copy. `newKeyTo`: the URL whose key is new. */
   const change = async <Result>(work: (kept: Kept) => Result, newKeyTo = '') => {
     const answer = await keeper.keep(work)
     copy.push()
@@ -113,15 +113,15 @@ export const newWebMcp = (account: string): VelmoraMcp & { end(): void } => {
     async oauth(nome) {
       const { url } = named(nome)
       if (!isSecureContext) throw failure('o login só funciona quando o Velmora é aberto por https — cole um token')
-      // Only within the click: later on browsers block it.
+      // Must happen directly in the click handler, or browsers block the pop-up.
       const popup = window.open('/mcp-oauth.html#login', 'vxMcpOAuth', 'width=520,height=720')
       if (!popup) throw failure('o navegador bloqueou a janela de login — permita pop-ups deste site e tente de novo')
-      // The provider's pages have no business with this one.
+      // Keeps the provider's pages from accessing this one.
       popup.opener = null
       try {
         if (!challenges.has(url)) {
           await using(url, client.tools).catch(error => {
-            // Whatever else it answers, it may want a sign-in later.
+            // After any other error, the server may still accept a sign-in.
             if (error instanceof McpFailure && /closed|unreachable/.test(error.reason)) throw error
           })
         }
