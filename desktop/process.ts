@@ -179,7 +179,7 @@ export const startProgram = (command: string, args: string[], options: Options =
       // A process that has left the group may keep the output open.
       await Promise.race([allOutput, pause(500)])
       running.delete(program)
-      // The signal would keep what the program has written.
+      // Otherwise a long-lived signal would keep the program's output in memory.
       until?.removeEventListener('abort', program.stop)
       tellGuard()
       return end

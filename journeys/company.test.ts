@@ -43,7 +43,7 @@ test('a document and a tool server that an organisation’s admin shares reach a
   await signUp(colleague, service.url, bruno, 'COLEGA')
   expect(await colleague.getByRole('button', { name: 'Admin', exact: true }).count()).toBe(0)
   await newThread(colleague, 'Verão')
-  // The base has the document already, and nobody but its administrator may change that.
+  // The base has the document already, and only its administrator may change it.
   await dropFiles(colleague.locator('#filesContent'), [{ name, bytes }])
   await colleague.getByRole('button', { name: 'Analisar e enviar para base de conhecimento' }).click()
   await colleague.getByRole('radio', { name: /^Base do projeto/ }).check()

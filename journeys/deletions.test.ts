@@ -226,7 +226,7 @@ test('a thread made private on one device stays on the device with its files unt
   for (const page of [desk, phone]) expect(await card(page, 'Fotos').count()).toBe(1)
   expect(await isKept()).toBe(true)
 
-  // Where the device refuses to delete a file, that goes with what is deleted next.
+  // A file that can't be deleted now is deleted along with the next thread.
   await phone.evaluate(() => {
     const { delete: remove } = IDBObjectStore.prototype
     IDBObjectStore.prototype.delete = function (key) {

@@ -4,7 +4,7 @@ import { build, install } from './ready.mjs'
 
 if (!install({ checks: true })) process.exit(1)
 
-// Elsewhere, a journey that lacks a program says which.
+// On other systems, a journey that needs a missing program names it.
 if (process.getuid?.() === 0 && existsSync('/usr/bin/apt-get'))
   spawnSync('bash', ['tools/programs.sh'], { stdio: 'inherit' })
 // Without a language, the browser saves no file under a name with accents.

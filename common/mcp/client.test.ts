@@ -123,7 +123,7 @@ test('resumes a stream that the server closed while it was working', async () =>
       }
       const text = `depois de ${headers['last-event-id']}`
       const result = { content: [{ type: 'text', text, annotations: { audience: ['user'] } }] }
-      // A message may stand on several lines.
+      // One message on several `data:` lines.
       const said = JSON.stringify({ id: working, result }, null, 1)
       answer.end(`data: ${said.replaceAll('\n', '\ndata: ')}\n\n`)
     }),

@@ -4,7 +4,7 @@ import { listLocalModels, normalizarLocalUrl } from './local-server'
 test.each([
   ['Ollama', { '/api/tags': { models: [{ name: 'qwen3:8b' }, { model: 'gemma3:4b' }] } }],
   ['llama.cpp', { '/v1/models': { data: [{ id: 'qwen3:8b', name: 'Qwen 3' }, { id: 'gemma3:4b' }] } }],
-  // It answers every path with 200.
+  // LM Studio answers every path with status 200.
   [
     'LM Studio',
     { '/api/tags': { error: 'Unexpected' }, '/v1/models': { data: [{ id: 'qwen3:8b' }, { id: 'gemma3:4b' }] } },

@@ -16,7 +16,7 @@ const FRESH = 300_000
 export const normalizarLocalUrl = (url: string) => withScheme(url).replace(/\/+$/, '')
 
 const withScheme = (url: string) => {
-  // Other programs ask for the same server's address with the "/v1" of its API.
+  // People copy the address from other programs, which want it with the "/v1" of the API.
   const text = url.trim().replace(/\/v1\/*$/, '')
   return text && !/^https?:\/\//i.test(text) ? `http://${text}` : text
 }
@@ -80,13 +80,13 @@ const listAt = async (address: string, signal: AbortSignal) => {
   const { models, data } = (await answer.json()) ?? {}
   const list = models ?? data
   if (!Array.isArray(list)) throw new Error('Catálogo local inválido.')
-  // Where a model has an id, its name may be one for people.
+  // Requests need the id; a model that has one may have a display name, too.
   return catalogoModelIds(list.map(one => one?.id || one?.name || one?.model))
 }
 
-/** The models that a local server lists: Ollama in its own form, most others in OpenAI's. */
+/** The models of a local server. Ollama lists them in a form of its own, most other servers in OpenAI's. */
 export const listLocalModels = (url: string, signal: AbortSignal) => {
-  // Asked for at the same time, since a computer that is off takes seconds to be noticed.
+  // Both at the same time: if the computer is off, each request takes seconds to fail.
   const others = listAt(`${url}/v1/models`, signal)
   others.catch(() => {})
   return listAt(`${url}/api/tags`, signal).catch(() => others)

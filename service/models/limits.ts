@@ -13,7 +13,7 @@ interface Limit {
 }
 
 const limits = new Map<string, Limit>()
-/** People can add APIs of their own with any number of models. */
+/** The most entries of `limits`: people can add APIs of their own, with any number of models. */
 const MOST = 1000
 
 const limitOf = (api: string) => {

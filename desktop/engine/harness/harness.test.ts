@@ -292,7 +292,7 @@ test('tools of servers always ask, and none can pass for one of the engine’s o
 test('the agent asks the person, and reads the answer', async () => {
   const options = ['Sim', '', ...'abcdefg']
   writeFileSync(join(folder, 'livro.txt'), 'x'.repeat(50_000))
-  // What it has read before leaves the turn no room for more.
+  // After this much text, the turn has no room for more results.
   const reads = Array.from({ length: 7 }, (): [string, object] => ['read_file', { filePath: 'livro.txt' }])
   script = [calls(...reads, ['ask_user', { question: 'Posso?', options }])]
   const [asked] = await turn('Pergunte', ['question', { answers: [['Sim', 'claro']] }])
